@@ -1,0 +1,23 @@
+export interface TextRule {
+  /** In UTF-16 code units. */
+  readonly max: number;
+  /** Whether an empty text passes; no by default. */
+  readonly empty?: boolean;
+  /** Whether a text of white space alone passes; yes by default. */
+  readonly blank?: boolean;
+  /** Which control characters pass; all by default. */
+  readonly controls?: "any" | "no C0" | "no C0 or DEL";
+}
+
+export function isText(value: unknown, rule: TextRule): value is string {
+  if (typeof value !== "string" || value.length > rule.max) return false;
+  if (value === "") return rule.empty === true;
+  if (rule.blank === false && value.trim() === "") return false;
+  if (rule.controls === "no C0") return !/[\u0000-\u001f]/.test(value);
+  if (rule.controls === "no C0 or DEL") return !/[\u0000-\u001f\u007f]/.test(value);
+  return true;
+}
+
+export function isWholeNumber(value: unknown, min = 0, max = Number.MAX_SAFE_INTEGER): value is number {
+  return Number.isSafeInteger(value) && (value as number) >= min && (value as number) <= max;
+}

@@ -1,0 +1,41 @@
+import assert from "node:assert/strict";
+import { chmodSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { after, test } from "node:test";
+import { createPrivateFile, isPrivatePath, readPrivateFile, replacePrivateFile } from "./private-files.ts";
+
+const directory = mkdtempSync(join(tmpdir(), "private-files-"));
+after(() => rmSync(directory, { recursive: true }));
+
+test("a private file is created once, for its user alone", () => {
+  const path = join(directory, "lock");
+  assert.equal(createPrivateFile(path), true);
+  assert.equal(createPrivateFile(path), false);
+  assert.equal(isPrivatePath(path), true);
+  chmodSync(path, 0o640);
+  assert.equal(isPrivatePath(path), false);
+});
+
+test("a replaced file holds the new text, privately, and leaves nothing else behind", () => {
+  const path = join(directory, "record");
+  replacePrivateFile(path, "one");
+  replacePrivateFile(path, "two");
+  assert.equal(readFileSync(path, "utf8"), "two");
+  assert.equal(statSync(path).mode & 0o777, 0o600);
+  assert.deepEqual(
+    readdirSync(directory).filter((name) => name.endsWith(".tmp")),
+    [],
+  );
+});
+
+test("a link is not read, and a missing file is null", () => {
+  const link = join(directory, "link");
+  replacePrivateFile(join(directory, "target"), "secret");
+  symlinkSync(join(directory, "target"), link);
+  assert.throws(() => readPrivateFile(link, () => {}), { code: "ELOOP" });
+  assert.equal(
+    readPrivateFile(join(directory, "absent"), () => {}),
+    null,
+  );
+});

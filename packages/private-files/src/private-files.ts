@@ -1,0 +1,101 @@
+import {
+  closeSync,
+  constants,
+  existsSync,
+  fstatSync,
+  fsyncSync,
+  lstatSync,
+  openSync,
+  readSync,
+  renameSync,
+  rmSync,
+  type Stats,
+  writeFileSync,
+} from "node:fs";
+import { dirname } from "node:path";
+
+const windows = process.platform === "win32";
+// Windows knows no such flag; its links are found by the look at the path.
+const NO_FOLLOW = constants.O_NOFOLLOW ?? 0;
+
+/** Creates an empty file that only its user may read. False when the name is taken. */
+export function createPrivateFile(path: string): boolean {
+  try {
+    closeSync(openSync(path, constants.O_CREAT | constants.O_EXCL | constants.O_RDWR | NO_FOLLOW, 0o600));
+    return true;
+  } catch (error) {
+    if (isFileError(error, "EEXIST")) return false;
+    throw error;
+  }
+}
+
+/** A regular file of the running user that nobody else may touch. Windows has neither owner nor mode to test. */
+export function isPrivateFile(stats: Stats): boolean {
+  if (!stats.isFile()) return false;
+  return windows || ((stats.mode & 0o077) === 0 && stats.uid === process.getuid?.());
+}
+
+/** Looks at the path itself and never opens it: closing a descriptor would drop SQLite's locks on the file. */
+export function isPrivatePath(path: string): boolean {
+  return isPrivateFile(lstatSync(path));
+}
+
+/** Reads a whole file through one handle that follows no link; null when there is none. */
+export function readPrivateFile(path: string, accept: (stats: Stats) => void): Buffer | null {
+  let handle: number;
+  try {
+    handle = openSync(path, constants.O_RDONLY | NO_FOLLOW);
+  } catch (error) {
+    if (isFileError(error, "ENOENT")) return null;
+    throw error;
+  }
+  try {
+    const stats = fstatSync(handle);
+    accept(stats);
+    const bytes = Buffer.alloc(stats.size);
+    let length = 0;
+    while (length < bytes.length) {
+      const read = readSync(handle, bytes, length, bytes.length - length, length);
+      if (read === 0) break;
+      length += read;
+    }
+    return bytes.subarray(0, length);
+  } finally {
+    closeSync(handle);
+  }
+}
+
+/** Opened for writing too, since Windows flushes no other handle. */
+export function syncFile(path: string): void {
+  syncHandle(openSync(path, "r+"));
+}
+
+/** Makes a rename or a new name last. Windows can't flush a directory and needs no flush. */
+export function syncDirectory(path: string): void {
+  if (!windows) syncHandle(openSync(path, "r"));
+}
+
+function syncHandle(handle: number): void {
+  try {
+    fsyncSync(handle);
+  } finally {
+    closeSync(handle);
+  }
+}
+
+/** Puts a text in the place of a file, so that a reader or a crash finds the old text or the new, never a part. */
+export function replacePrivateFile(path: string, text: string): void {
+  const temporary = `${path}.${crypto.randomUUID()}.tmp`;
+  try {
+    writeFileSync(temporary, text, { flag: "wx", mode: 0o600 });
+    syncFile(temporary);
+    renameSync(temporary, path);
+    syncDirectory(dirname(path));
+  } finally {
+    if (existsSync(temporary)) rmSync(temporary);
+  }
+}
+
+export function isFileError(error: unknown, code: string): boolean {
+  return (error as NodeJS.ErrnoException | null)?.code === code;
+}

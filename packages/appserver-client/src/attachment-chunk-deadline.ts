@@ -1,0 +1,2 @@
+/** The longest that sending one attachment may take a client, in ms. */
+export const ATTACHMENT_SEND_CEILING_MS = 10 * 60 * 1000;

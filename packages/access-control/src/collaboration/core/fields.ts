@@ -1,0 +1,54 @@
+/** A refusal that callers answer with its status and code. */
+export class CollaborationError extends Error {
+  readonly status: number;
+  readonly code: string;
+
+  constructor(status: number, code: string) {
+    super(code === "model_catalog_unavailable" ? "Models are temporarily unavailable. Try again later." : code);
+    this.status = status;
+    this.code = code;
+  }
+}
+
+/** A plain error whose message is the code. Callers tell it from a `CollaborationError` by its missing status. */
+export function codeError(code: string, withCode = false): Error & { code?: string } {
+  const error = new Error(code);
+  return withCode ? Object.assign(error, { code }) : error;
+}
+
+/** A plain error whose message is the code, with the status that its caller answers with. */
+export function codedError(code: string, status: number): Error & { code: string; status: number } {
+  return Object.assign(new Error(code), { code, status });
+}
+
+/** A text that says something and holds no control character but tab, line feed and carriage return. */
+export function text(value: unknown, max = 256): string {
+  if (
+    typeof value !== "string" ||
+    value.length > max ||
+    value.trim() === "" ||
+    /[\u0000-\u0008\u000b\u000c\u000e-\u001f]/.test(value)
+  ) {
+    throw new CollaborationError(400, "invalid_field");
+  }
+  return value;
+}
+
+/** The key under which a client repeats a creation. It may travel in a header, so it stays on one line. */
+export function creationOperationKey(value: unknown): string {
+  const key = text(value, 128);
+  if (/[\u0000-\u001f\u007f]/.test(key)) throw new CollaborationError(400, "invalid_operation_key");
+  return key;
+}
+
+export function record(value: unknown): Record<string, unknown> {
+  if (typeof value !== "object" || value === null || Array.isArray(value)) {
+    throw new CollaborationError(400, "invalid_body");
+  }
+  return value as Record<string, unknown>;
+}
+
+/** Refuses a body that holds any other key. Keys may be missing. */
+export function fields(body: object, keys: readonly string[]): void {
+  if (!Object.keys(body).every((key) => keys.includes(key))) throw new CollaborationError(400, "unexpected_field");
+}

@@ -2,7 +2,12 @@ import type { ChannelAttachment } from "@quillmoor/appserver-protocol/channel-at
 import type { ConversationInitialPermissionMode, ConversationRef } from "@quillmoor/appserver-protocol/collaboration";
 import type { ActorContext, ActorRecord, CredentialRow } from "@quillmoor/identity-core/types";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
-import type { ChannelImage, ChannelMember, ChannelMessageView, ChannelSummary } from "../../channels/channel-records.ts";
+import type {
+  ChannelImage,
+  ChannelMember,
+  ChannelMessageView,
+  ChannelSummary,
+} from "../../channels/channel-records.ts";
 import type { NativeChannels } from "../../channels/native-channels.ts";
 import type { ActorStore } from "../../identity/actor-store.ts";
 import type { ThreadOrchestrationLedger } from "../../orchestration/orchestration-ledger.ts";

@@ -1,0 +1,59 @@
+// Writes the published registry of migrations from the lists of the stores' owners.
+import { writeFileSync } from "node:fs";
+import { sha256Hex } from "../packages/encoding/src/digests.ts";
+import type { SqlMigration } from "../packages/sql/src/contract.ts";
+import { assertContiguousMigrations } from "../packages/sql/src/migrations.ts";
+import { DESKTOP_STORES } from "../packages/sqlite-node/src/absent-owners/desktop-stores.ts";
+import { OUTSIDE_STORES } from "../packages/sqlite-node/src/absent-owners/outside-stores.ts";
+import { LATER_MIGRATIONS } from "../packages/sqlite-node/src/later-migrations.ts";
+import { LOGIN_ADMISSION_MIGRATIONS } from "../plugins/login-admission/src/migrations.ts";
+
+/**
+ * The owner's list of each store that is opened under a store id. A new owner adds its line, then runs `npm run registry`.
+ * Such a list stands in a module of its own that holds nothing else: the stores themselves import the registry.
+ */
+const OWNERS: Readonly<Record<string, readonly SqlMigration[]>> = {
+  "login-admission": LOGIN_ADMISSION_MIGRATIONS,
+  ...DESKTOP_STORES,
+  ...OUTSIDE_STORES,
+};
+
+export const REGISTRY_FILE = new URL("../packages/sqlite-node/src/store-migrations.generated.ts", import.meta.url);
+
+export function registrySource(): string {
+  const stores = Object.keys(OWNERS).sort().map(storeSource);
+  return `// Made by \`npm run registry\`; never edited by hand.
+import type { StoreMigrationContract } from "./store-migrations.ts";
+
+export const STORE_MIGRATIONS: Readonly<Record<string, StoreMigrationContract>> = {
+${stores.join("")}};
+`;
+}
+
+function storeSource(id: string): string {
+  const baseline = OWNERS[id]!;
+  const later = LATER_MIGRATIONS[id] ?? [];
+  assertContiguousMigrations([...baseline, ...later]);
+  const published = baseline.map(({ version, name, sql }) => ({ version, name, checksum: sha256Hex(sql) }));
+  return `  ${propertyName(id)}: {
+    baseline: ${listSource(published)},
+    migrations: ${listSource(later)},
+  },
+`;
+}
+
+/** One field a line: the form that the formatter leaves as it is. */
+function listSource(records: readonly object[]): string {
+  if (records.length === 0) return "[]";
+  const items = records.map((record) => {
+    const fields = Object.entries(record).map(([name, value]) => `        ${name}: ${JSON.stringify(value)},\n`);
+    return `      {\n${fields.join("")}      },\n`;
+  });
+  return `[\n${items.join("")}    ]`;
+}
+
+function propertyName(id: string): string {
+  return /^\w+$/.test(id) ? id : JSON.stringify(id);
+}
+
+if (import.meta.main) writeFileSync(REGISTRY_FILE, registrySource());

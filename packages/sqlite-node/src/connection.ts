@@ -1,8 +1,11 @@
-import { chmodSync, mkdirSync } from "node:fs";
+import { chmodSync, existsSync, mkdirSync } from "node:fs";
 import { dirname } from "node:path";
 import { DatabaseSync } from "node:sqlite";
+import { pathToFileURL } from "node:url";
+import { isBusy } from "./errors.ts";
 
 const BUSY_TIMEOUT_MS = 5000;
+const BUSY_RETRY_MS = 5;
 
 /** Opens a store's file with the store kernel's modes, busy time-out and journal; ":memory:" is no file. */
 export function openConnection(path: string, readOnly = false): DatabaseSync {
@@ -12,19 +15,64 @@ export function openConnection(path: string, readOnly = false): DatabaseSync {
     mkdirSync(directory, { recursive: true, mode: 0o700 });
     chmodSync(directory, 0o700);
   }
-  const connection = new DatabaseSync(path, {
+  const connection = connect(path, readOnly);
+  if (readOnly) return connection;
+  try {
+    if (writesFile) chmodSync(path, 0o600);
+    connection.exec(`PRAGMA busy_timeout=${BUSY_TIMEOUT_MS}`);
+    switchToWriteAheadLog(connection);
+    return connection;
+  } catch (error) {
+    connection.close();
+    throw error;
+  }
+}
+
+/**
+ * Reads a database and closes it again. `atRest` promises that nobody writes the file meanwhile:
+ * then no "-wal" and "-shm" are left beside it, as an ordinary reader of a store leaves them.
+ */
+export function withReadOnlyDatabase<Result>(
+  path: string,
+  read: (connection: DatabaseSync) => Result,
+  { atRest = false } = {},
+): Result {
+  // With a journal beside it the file alone may lack changes, or hold some that were never committed.
+  const whole = atRest && !existsSync(`${path}-wal`) && !existsSync(`${path}-journal`);
+  const connection = connect(whole ? immutableUrl(path) : path, true);
+  try {
+    return read(connection);
+  } finally {
+    connection.close();
+  }
+}
+
+function connect(path: string | URL, readOnly: boolean): DatabaseSync {
+  return new DatabaseSync(path, {
     readOnly,
     timeout: BUSY_TIMEOUT_MS,
     // On by default in this binding; only the stores that ask for enforcement get it.
     enableForeignKeyConstraints: false,
   });
-  if (readOnly) return connection;
-  try {
-    if (writesFile) chmodSync(path, 0o600);
-    connection.exec(`PRAGMA busy_timeout=${BUSY_TIMEOUT_MS}; PRAGMA journal_mode=WAL`);
-    return connection;
-  } catch (error) {
-    connection.close();
-    throw error;
+}
+
+function immutableUrl(path: string): URL {
+  const url = pathToFileURL(path);
+  url.searchParams.set("immutable", "1");
+  return url;
+}
+
+/** SQLite doesn't wait for this lock by itself: beside another opener of a new file it would fail at once. */
+function switchToWriteAheadLog(connection: DatabaseSync): void {
+  const deadline = performance.now() + BUSY_TIMEOUT_MS;
+  for (;;) {
+    try {
+      connection.exec("PRAGMA journal_mode=WAL");
+      return;
+    } catch (error) {
+      if (!isBusy(error) || performance.now() >= deadline) throw error;
+    }
+    // Asleep, since a spinning opener would starve the one that it waits for.
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, BUSY_RETRY_MS);
   }
 }

@@ -1,0 +1,264 @@
+import { randomUUID } from "@quillmoor/encoding/digests";
+import { isText } from "@quillmoor/encoding/text-rules";
+import { actorName } from "@quillmoor/identity-core/patterns";
+import type { VerifiedPrincipal } from "@quillmoor/identity-core/principal";
+import type {
+  ActorContext,
+  ActorKind,
+  ActorRecord,
+  CredentialRow,
+  ReservationClaim,
+} from "@quillmoor/identity-core/types";
+import type { SqlRow, SqlStatement } from "@quillmoor/sql/contract";
+import { type ActorPolicy, actorPolicyFromEnvironment } from "./actor-policy.ts";
+import { AuthorityChanges } from "./authority-changes.ts";
+import {
+  PermissionReadCache,
+  type PermissionRows,
+  permissionKey,
+  withPermissionWrite,
+} from "./permission-read-cache.ts";
+import { permissionWrite, type StoreScope, type StoreSource, storeScope } from "./store-scope.ts";
+
+export interface ActorStoreOptions {
+  /** The standing policy; without it the process environment chooses one. */
+  readonly policy?: ActorPolicy;
+  /** Whether reads are answered from memory: on by default over an owner's database, never over a file. */
+  readonly permissionProjection?: boolean;
+}
+
+export type HumanReservationResolver = (principal: VerifiedPrincipal) => ReservationClaim | null;
+export type HumanRegistrationListener = (principal: VerifiedPrincipal, context: ActorContext) => void;
+export type IdentityListener = (actorId: string) => void;
+/** Whether a trusted component of this thread owns a resource, so that grants on it can be checked. */
+export type ResourceAuthority = (resource: string) => boolean;
+
+export interface ActorRow {
+  readonly id: string;
+  readonly kind: ActorKind;
+  readonly display_name: string;
+  readonly enabled: number;
+  readonly generation: number;
+  readonly created_at: number;
+  readonly created_by: string | null;
+}
+
+export interface BindingRow {
+  readonly binding: string;
+  readonly actor_id: string;
+}
+
+/** What the rooms of the actor registry share: its database, its projection, its writes and its listeners. */
+export class ActorCore {
+  readonly now: () => number;
+  readonly policy: ActorPolicy;
+  readonly outcome: StoreScope["outcome"];
+  /** The random id of this database, part of every actor id and session token. */
+  readonly authority: string;
+  /** Standalone files of the older layout have no table for them. */
+  readonly reservationsAvailable: boolean;
+  /** False when every read goes to the database. */
+  readonly projected: boolean;
+  readonly permissions: PermissionReadCache;
+  readonly changes: AuthorityChanges;
+
+  readonly reservationResolvers = new Set<HumanReservationResolver>();
+  readonly registrationListeners = new Set<HumanRegistrationListener>();
+  readonly identityListeners = new Set<IdentityListener>();
+  readonly resourceAuthorities = new Set<ResourceAuthority>();
+
+  readonly #scope: StoreScope;
+  readonly #statements = new Map<string, SqlStatement<unknown>>();
+
+  constructor(source: StoreSource, now: () => number, options: ActorStoreOptions) {
+    this.now = now;
+    this.policy = options.policy ?? actorPolicyFromEnvironment();
+    this.#scope = storeScope(source, "actors");
+    this.outcome = this.#scope.outcome;
+    this.projected = this.#scope.borrowed && options.permissionProjection !== false;
+    try {
+      this.#scope.database.exec("PRAGMA foreign_keys=ON");
+      this.reservationsAvailable = this.#hasTable("actor_human_reservations");
+      this.authority = this.#readAuthority() ?? this.#createAuthority();
+      this.permissions = new PermissionReadCache(() => this.#permissionRows(), {
+        enabled: this.projected,
+        owner: this.#scope.groupKey,
+      });
+    } catch (error) {
+      this.#scope.close();
+      throw error;
+    }
+    this.changes = new AuthorityChanges(this.#scope.groupKey);
+  }
+
+  /** The statement of a fixed SQL text, compiled at its first use. */
+  statement<Row = SqlRow>(sql: string): SqlStatement<Row> {
+    let statement = this.#statements.get(sql);
+    if (!statement) {
+      statement = this.#scope.database.prepare<unknown>(sql);
+      this.#statements.set(sql, statement);
+    }
+    return statement as SqlStatement<Row>;
+  }
+
+  /** One write of the registry; inside a caller's transaction it is a part of that. */
+  write<Result>(action: () => Result): Result {
+    return permissionWrite(this.#scope, this.permissions, this.changes, action);
+  }
+
+  /** Reads again what another connection has committed. */
+  reload(): void {
+    withPermissionWrite(() => {}, this.permissions);
+    this.changes.emit();
+  }
+
+  /** Every write leaves a row here, in its own transaction. */
+  audit(operator: string, actorId: string, action: string, resource: string | null = null): void {
+    if (!isText(operator, { max: 512 })) throw new Error("Invalid actor operator");
+    this.statement("INSERT INTO actor_audit (at, operator, actor_id, action, resource) VALUES (?, ?, ?, ?, ?)").run(
+      this.now(),
+      operator,
+      actorId,
+      action,
+      resource,
+    );
+  }
+
+  get(id: string): ActorRecord | null {
+    const row = this.#actor(id);
+    return row ? actorRecord(row) : null;
+  }
+
+  isCurrent(context: ActorContext): boolean {
+    const { actorId, generation, credentialId, expiresAt } = context;
+    const actor = this.#actor(actorId);
+    if (actor?.enabled !== 1 || actor.generation !== generation) return false;
+    if (!Number.isSafeInteger(expiresAt) || expiresAt <= this.now()) return false;
+    if (credentialId === null) return actor.kind === "human";
+    const credential = this.#credential(credentialId);
+    return (
+      actor.kind === "session" &&
+      credential?.actor_id === actorId &&
+      credential.enabled === 1 &&
+      credential.generation === generation &&
+      credential.expires_at >= expiresAt
+    );
+  }
+
+  /** Adds an enabled actor of the first generation, inside a write. */
+  create(kind: ActorKind, displayName: string, operator: string | null): ActorRecord {
+    const row: ActorRow = {
+      id: this.newActorId(kind),
+      kind,
+      display_name: actorName(displayName),
+      enabled: 1,
+      generation: 1,
+      created_at: this.now(),
+      created_by: operator,
+    };
+    this.insert(row);
+    this.audit(operator ?? "verified-provider", row.id, "register");
+    return actorRecord(row);
+  }
+
+  newActorId(kind: ActorKind): string {
+    return `${this.idPrefix(kind)}${randomUUID()}`;
+  }
+
+  /** What the ids of this registry's actors begin with. */
+  idPrefix(kind: ActorKind): string {
+    return `${kind}://${this.authority}/`;
+  }
+
+  insert(row: ActorRow): void {
+    this.statement(`
+      INSERT INTO actors (id, kind, display_name, enabled, generation, created_at, created_by)
+      VALUES (?, ?, ?, ?, ?, ?, ?)`).run(
+      row.id,
+      row.kind,
+      row.display_name,
+      row.enabled,
+      row.generation,
+      row.created_at,
+      row.created_by,
+    );
+  }
+
+  /** Shows a projected registry an actor that another thread has just committed, unless it is there already. */
+  publish(row: ActorRow): void {
+    this.permissions.seedMissing(permissionKey("actor", row.id), row);
+  }
+
+  close(): void {
+    this.permissions.close();
+    this.changes.close();
+    this.registrationListeners.clear();
+    this.identityListeners.clear();
+    this.#scope.close();
+  }
+
+  #actor(id: string): ActorRow | undefined {
+    return this.permissions.get(permissionKey("actor", id), () =>
+      this.statement<ActorRow>("SELECT * FROM actors WHERE id = ?").get(id),
+    );
+  }
+
+  #credential(id: string): CredentialRow | undefined {
+    return this.permissions.get(permissionKey("credential", id), () =>
+      this.statement<CredentialRow>("SELECT * FROM actor_credentials WHERE id = ?").get(id),
+    );
+  }
+
+  #hasTable(name: string): boolean {
+    return this.statement("SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = ?").get(name) !== undefined;
+  }
+
+  #readAuthority(): string | undefined {
+    return this.statement<{ id: string }>("SELECT id FROM actor_authority WHERE singleton = 1").get()?.id;
+  }
+
+  /** Runs only where the row is missing: an idle write would wait for the lock of whoever is writing just then. */
+  #createAuthority(): string {
+    this.statement("INSERT INTO actor_authority (singleton, id) VALUES (1, ?) ON CONFLICT (singleton) DO NOTHING").run(
+      randomUUID(),
+    );
+    return this.#readAuthority()!;
+  }
+
+  *#permissionRows(): PermissionRows {
+    for (const row of this.statement<ActorRow>("SELECT * FROM actors").iterate()) {
+      yield [permissionKey("actor", row.id), row];
+    }
+    const bindings = new Map<string, BindingRow[]>();
+    for (const row of this.statement<BindingRow>(
+      "SELECT binding, actor_id FROM actor_bindings ORDER BY binding",
+    ).all()) {
+      yield [permissionKey("binding", row.binding), row];
+      const own = bindings.get(row.actor_id);
+      if (own) own.push(row);
+      else bindings.set(row.actor_id, [row]);
+    }
+    for (const [actorId, rows] of bindings) yield [permissionKey("bindings", actorId), rows];
+    // Credentials are never deleted. An expired one is as dead as a missing one, and would fill the projection for good.
+    const credentials = this.statement<CredentialRow>(
+      "SELECT id, actor_id, generation, expires_at, enabled FROM actor_credentials WHERE expires_at > ?",
+    );
+    for (const row of credentials.iterate(this.now())) yield [permissionKey("credential", row.id), row];
+    const grants = this.statement<{ actor_id: string; resource: string; action: string }>(
+      "SELECT actor_id, resource, action FROM actor_grants WHERE enabled = 1",
+    );
+    for (const row of grants.iterate()) yield [permissionKey("grant", row.actor_id, row.resource, row.action), true];
+  }
+}
+
+export function actorRecord(row: ActorRow): ActorRecord {
+  return Object.freeze({
+    id: row.id,
+    kind: row.kind,
+    displayName: row.display_name,
+    enabled: row.enabled === 1,
+    generation: row.generation,
+    createdAt: row.created_at,
+    createdBy: row.created_by,
+  });
+}

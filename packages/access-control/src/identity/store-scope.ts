@@ -1,0 +1,42 @@
+import type { SqlDatabase } from "@quillmoor/sql/contract";
+import { openServerRepository } from "@quillmoor/storage-node/repository";
+import type { ServerDatabaseHandle } from "@quillmoor/storage-node/types";
+import type { AuthorityChanges } from "./authority-changes.ts";
+import { type PermissionReadCache, withPermissionWrite } from "./permission-read-cache.ts";
+
+/** The path of a store's own file, or a handle of whoever owns the server database in this thread. */
+export type StoreSource = string | ServerDatabaseHandle;
+
+export interface StoreScope {
+  readonly database: SqlDatabase;
+  readonly outcome: ServerDatabaseHandle["outcome"];
+  /** The same object for every store over one owner, unlike `database`: listeners and projections are grouped by it. */
+  readonly groupKey: SqlDatabase;
+  /** Whether the connection belongs to an owner, who keeps it open when the store closes. */
+  readonly borrowed: boolean;
+  close(): void;
+}
+
+export function storeScope(source: StoreSource, store: Parameters<typeof openServerRepository>[1]): StoreScope {
+  const repository = openServerRepository(source, store);
+  const borrowed = typeof source !== "string";
+  return {
+    database: repository.database,
+    outcome: repository.outcome,
+    groupKey: borrowed ? source.database : repository.database,
+    borrowed,
+    close: () => repository.close(),
+  };
+}
+
+/** One write of an identity store: a transaction, then the reload of the group's projections, then the notice. */
+export function permissionWrite<Result>(
+  scope: StoreScope,
+  permissions: PermissionReadCache,
+  changes: AuthorityChanges,
+  action: () => Result,
+): Result {
+  const result = withPermissionWrite(() => scope.database.transaction(action), permissions);
+  changes.emit();
+  return result;
+}

@@ -1,11 +1,7 @@
+import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { SqlDatabase, SqlRow } from "@quillmoor/sql/contract";
 import { requireSynchronous } from "@quillmoor/sql/synchronous";
-import type {
-  ActorContext,
-  ChannelChange,
-  CollaborationService,
-  PersonalReadGuard,
-} from "../collaboration/core/types.ts";
+import type { ChannelChange, CollaborationService, PersonalReadGuard } from "../collaboration/core/types.ts";
 
 /**
  * What a deployment adds to channels and communication. Every member is optional, and without it the system does

@@ -1,0 +1,185 @@
+import type { ActorKind } from "@quillmoor/identity-core/types";
+import type { ActorMessageRow } from "../collaboration/core/types.ts";
+import type { OutsideSender } from "./communication-extension.ts";
+
+/** A row of `actor_channels`. A channel without a peer is a group. */
+export interface ChannelRow {
+  readonly id: string;
+  readonly ownerId: string;
+  readonly peerId: string | null;
+  readonly title: string | null;
+}
+
+/** What channels read of a message. */
+export type StoredMessage = Pick<
+  ActorMessageRow,
+  "id" | "seq" | "channel_id" | "author_id" | "content" | "reply_to" | "created_at" | "author_display_name"
+> & {
+  /** Its place in the change log, when the query that found the message knows it. */
+  readonly revision?: number;
+};
+
+export interface ChannelLifecycle {
+  readonly revision: number;
+  readonly dissolvedAt: number | null;
+}
+
+/** Whom an avatar or a linked human is asked for: an actor, or the sender of a message from outside. */
+export type SenderSubject = { readonly actorId: string } | OutsideSender;
+
+export interface ChannelAvatar {
+  readonly kind: string;
+  readonly name: string;
+}
+
+export interface ChannelParticipant {
+  readonly actorId: string;
+  readonly displayName: string;
+  readonly actorKind: ActorKind;
+  readonly avatar?: ChannelAvatar;
+}
+
+export interface ChannelMember extends ChannelParticipant {
+  readonly role: "owner" | "member";
+}
+
+export type ChannelSummary = GroupSummary | DirectSummary;
+
+export interface GroupSummary {
+  readonly id: string;
+  readonly title: string;
+  readonly canSend: boolean;
+  readonly kind: "group";
+  readonly canManageMembers: boolean;
+  readonly canRename: boolean;
+  readonly lifecycle: {
+    readonly state: "active" | "dissolved";
+    readonly revision: number;
+    readonly dissolvedAt: number | null;
+    readonly canLeave: boolean;
+    readonly canDissolve: boolean;
+  };
+  readonly listState: { readonly hidden: boolean };
+  readonly participants: readonly ChannelParticipant[];
+}
+
+export interface DirectSummary {
+  readonly id: string;
+  readonly title: string;
+  readonly kind: "direct";
+  readonly participants: readonly ChannelParticipant[];
+  readonly canSend: boolean;
+}
+
+export interface ChannelPerson {
+  readonly actorId: string;
+  readonly displayName: string;
+  readonly kind: "human" | "bot";
+  readonly avatar?: ChannelAvatar;
+  readonly canMessage: boolean;
+}
+
+export interface PeoplePage {
+  readonly people: readonly ChannelPerson[];
+  /** The actor id to continue after. */
+  readonly next: string | null;
+}
+
+/** Offsets count UTF-16 code units of the message text. */
+export interface ChannelMentionInput {
+  readonly actorId: string;
+  /** Where the "@" stands. */
+  readonly start: number;
+  /** Just past the mentioned name. */
+  readonly end: number;
+}
+
+/** The name and the kind are those that the actor had when the message was sent. */
+export interface AdmittedMention extends ChannelMentionInput {
+  readonly displayName: string;
+  readonly actorKind: ActorKind;
+}
+
+export interface ChannelMention extends AdmittedMention {
+  /** Only when read for a viewer. */
+  readonly isSelf?: boolean;
+  /** Only on the viewer's own mentions. */
+  readonly isUnread?: boolean;
+}
+
+export type DeliveryState = "sending" | "delivered" | "rejected" | "unknown";
+
+export interface ChannelMessageView {
+  readonly mentions?: readonly ChannelMention[];
+  readonly sequence: number;
+  readonly messageId: string;
+  readonly revision?: number;
+  readonly author: string;
+  readonly text: string;
+  readonly at: number;
+  readonly status: "received" | DeliveryState;
+  readonly attachment?: { readonly name: string; readonly type: string; readonly size: number };
+  readonly image?: {
+    readonly state: "pending" | "ready" | "unavailable";
+    readonly attribution?: DeliveryState;
+  };
+  readonly sender: {
+    readonly id: string;
+    readonly displayName: string;
+    readonly kind: "external" | "quillmoor";
+    readonly avatar?: ChannelAvatar;
+    readonly actorKind?: ActorKind;
+    readonly isSelf: boolean;
+  };
+  readonly replyToMessageId?: string;
+  readonly replyTo?: { readonly author: string; readonly text: string };
+  readonly executionRequests?: readonly { readonly actorId: string; readonly requestId: string }[];
+}
+
+export interface MessagePage {
+  /** In ascending sequence order. */
+  readonly messages: readonly ChannelMessageView[];
+  readonly hasEarlier: boolean;
+}
+
+export interface SearchMatches {
+  /** Newest first. */
+  readonly matches: readonly { readonly channel: ChannelSummary; readonly message: ChannelMessageView }[];
+  /** The sequence to continue before. */
+  readonly nextBefore: number | null;
+}
+
+export type ChannelSyncPage =
+  | (MessagePage & { readonly kind: "snapshot"; readonly cursor: string })
+  | {
+      readonly kind: "delta";
+      /** In ascending revision order. */
+      readonly messages: readonly ChannelMessageView[];
+      readonly cursor: string;
+      readonly hasMore: boolean;
+    };
+
+export interface AttachmentChunk {
+  readonly name: string;
+  readonly type: string;
+  /** Bytes of the whole file. */
+  readonly size: number;
+  readonly base64: string;
+  readonly nextOffset: number;
+}
+
+export interface ChannelImage {
+  readonly type: string;
+  readonly bytes: Uint8Array;
+}
+
+export interface ChannelFile extends ChannelImage {
+  readonly name: string;
+}
+
+/** What an outside messaging transport reports of its own group. */
+export interface ExternalGroupProjection {
+  readonly name?: string;
+  readonly add?: readonly string[];
+  readonly remove?: readonly string[];
+}

@@ -1,0 +1,31 @@
+import type { SqlDatabase } from "@quillmoor/sql/contract";
+import { preparedOnce } from "@quillmoor/sql/statements";
+import type { InputOrigin } from "./types.ts";
+
+export const ACTOR_INPUT_PREFIX = "actor-input:";
+
+/** The id under which the engine host knows the input of an execution request. */
+export function inputIdOf(requestId: string): string {
+  return ACTOR_INPUT_PREFIX + requestId;
+}
+
+/** The execution request behind an engine input; null for inputs that come from elsewhere. */
+export function requestIdOf(inputId: string): string | null {
+  return inputId.startsWith(ACTOR_INPUT_PREFIX) ? inputId.slice(ACTOR_INPUT_PREFIX.length) : null;
+}
+
+export function recordInputOrigin(database: SqlDatabase, threadId: string, inputId: string, origin: InputOrigin): void {
+  preparedOnce(
+    database,
+    `INSERT INTO quillmoor_input_origins (thread_id, input_id, origin_json) VALUES (?, ?, ?)
+     ON CONFLICT (thread_id, input_id) DO UPDATE SET origin_json = excluded.origin_json`,
+  ).run(threadId, inputId, JSON.stringify(origin));
+}
+
+export function inputOrigin(database: SqlDatabase, threadId: string, inputId: string): InputOrigin | null {
+  const row = preparedOnce<{ origin: string }>(
+    database,
+    "SELECT origin_json AS origin FROM quillmoor_input_origins WHERE thread_id = ? AND input_id = ?",
+  ).get(threadId, inputId);
+  return row ? JSON.parse(row.origin) : null;
+}

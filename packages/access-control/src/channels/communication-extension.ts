@@ -1,7 +1,12 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { SqlDatabase, SqlRow } from "@quillmoor/sql/contract";
 import { requireSynchronous } from "@quillmoor/sql/synchronous";
-import type { ChannelChange, CollaborationService, PersonalReadGuard } from "../collaboration/core/types.ts";
+import type {
+  ChannelChange,
+  ChannelSyncRequest,
+  CollaborationService,
+  PersonalReadGuard,
+} from "../collaboration/core/types.ts";
 
 /**
  * What a deployment adds to channels and communication. Every member is optional, and without it the system does
@@ -14,12 +19,12 @@ export interface CommunicationExtension {
   synchronize?(
     service: CollaborationService,
     database: SqlDatabase,
-    request: ExtensionRequest,
+    request: ChannelSyncRequest,
   ): { readonly result: unknown; readonly changes: readonly ChannelChange[] } | false | undefined;
   /** Takes a channel sync request over before it reaches the storage. */
   synchronizeOwner?(
     collaboration: CollaborationService,
-    request: ExtensionRequest,
+    request: ChannelSyncRequest,
   ): { readonly result: unknown } | undefined;
   /** Decides whether a queued message may still go out; any answer but undefined decides, and only true allows. */
   deliveryAllowed?(service: CollaborationService, database: SqlDatabase, row: SqlRow): unknown;
@@ -110,11 +115,6 @@ export interface CommunicationExtension {
     subject: OutsideSender,
     scope: PresentationScope,
   ): unknown;
-}
-
-export interface ExtensionRequest {
-  readonly method: string;
-  readonly params: unknown;
 }
 
 export type GroupMutation =

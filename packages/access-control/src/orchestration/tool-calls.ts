@@ -86,8 +86,11 @@ export function operationById(core: LedgerCore, operationId: string): Orchestrat
 }
 
 export function pendingOperations(core: LedgerCore): OrchestrationOperation[] {
+  // An unfinished operation is in one of these two states, and the index by state leads past the finished ones.
   return core
-    .sql<OperationRow>(`${SELECT_OPERATION} WHERE result_json IS NULL ORDER BY created_at_ms`)
+    .sql<OperationRow>(`
+      ${SELECT_OPERATION}
+      WHERE state IN ('accepted', 'applying') AND result_json IS NULL ORDER BY created_at_ms`)
     .all()
     .map(parsed);
 }

@@ -1,5 +1,6 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { SqlDatabase, SqlRow, SqlStatement } from "@quillmoor/sql/contract";
+import { preparedOnce } from "@quillmoor/sql/statements";
 import { codeError } from "../collaboration/core/fields.ts";
 import type { ChannelChange } from "../collaboration/core/types.ts";
 import type { ActorStore } from "../identity/actor-store.ts";
@@ -25,7 +26,6 @@ export class ChannelCore {
   groupDisplayTitle?: (channelId: string) => string | null;
 
   readonly #listeners = new Set<(change: ChannelChange) => void>();
-  readonly #statements = new Map<string, SqlStatement<unknown>>();
 
   constructor(
     db: SqlDatabase,
@@ -41,14 +41,8 @@ export class ChannelCore {
     this.sharesSpaces = sharesSpaces;
   }
 
-  /** Prepared at its first use, since some databases lack some of the tables, and then kept. */
   sql<Row = SqlRow>(text: string): SqlStatement<Row> {
-    let statement = this.#statements.get(text);
-    if (!statement) {
-      statement = this.db.prepare<unknown>(text);
-      this.#statements.set(text, statement);
-    }
-    return statement as SqlStatement<Row>;
+    return preparedOnce<Row>(this.db, text);
   }
 
   channel(id: string): ChannelRow | undefined {

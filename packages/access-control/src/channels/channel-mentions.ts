@@ -1,6 +1,7 @@
 import { isText, isWholeNumber } from "@quillmoor/encoding/text-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
-import { changed } from "@quillmoor/sql/contract";
+import { changed, type SqlDatabase } from "@quillmoor/sql/contract";
+import { preparedOnce } from "@quillmoor/sql/statements";
 import { codeError } from "../collaboration/core/fields.ts";
 import { announceMessage } from "../collaboration/core/ledger-writes.ts";
 import type { ChannelCore } from "./channel-core.ts";
@@ -42,22 +43,20 @@ export function admitChannelMentions(
   });
 }
 
-export function persistChannelMentions(
-  core: ChannelCore,
-  messageId: string,
-  mentions: readonly AdmittedMention[],
-): void {
-  const insert = core.sql(`
-    INSERT INTO actor_channel_mentions (message_id, actor_id, start, "end", display_name, actor_kind)
-    VALUES (?, ?, ?, ?, ?, ?)`);
+export function persistChannelMentions(db: SqlDatabase, messageId: string, mentions: readonly AdmittedMention[]): void {
+  const insert = preparedOnce(
+    db,
+    `INSERT INTO actor_channel_mentions (message_id, actor_id, start, "end", display_name, actor_kind)
+     VALUES (?, ?, ?, ?, ?, ?)`,
+  );
   for (const { actorId, start, end, displayName, actorKind } of mentions) {
     insert.run(messageId, actorId, start, end, displayName, actorKind);
   }
 }
 
 /** The stored mentions of one message, as nobody in particular reads them. */
-export function readChannelMentions(core: ChannelCore, messageId: string): AdmittedMention[] {
-  return storedMentions(core, [messageId]).get(messageId) ?? [];
+export function readChannelMentions(db: SqlDatabase, messageId: string): AdmittedMention[] {
+  return storedMentions(db, [messageId]).get(messageId) ?? [];
 }
 
 /** The mentions of a page of messages by message id. The viewer learns which are its own and which still wait. */
@@ -67,7 +66,7 @@ export function viewerMentions(
   viewerId: string,
 ): Map<string, ChannelMention[]> {
   const stored = storedMentions(
-    core,
+    core.db,
     rows.map((row) => row.id),
   );
   const mentionsViewer = rows.filter((row) => stored.get(row.id)?.some((mention) => mention.actorId === viewerId));
@@ -169,14 +168,14 @@ function isMentionInput(value: unknown): value is ChannelMentionInput {
   );
 }
 
-function storedMentions(core: ChannelCore, messageIds: readonly string[]): Map<string, AdmittedMention[]> {
-  const rows = core
-    .sql<AdmittedMention & { messageId: string }>(`
-      SELECT message_id AS messageId, actor_id AS actorId, start, "end", display_name AS displayName,
-        actor_kind AS actorKind
-      FROM json_each(?) AS page JOIN actor_channel_mentions ON message_id = page.value
-      ORDER BY message_id, start`)
-    .all(JSON.stringify(messageIds));
+function storedMentions(db: SqlDatabase, messageIds: readonly string[]): Map<string, AdmittedMention[]> {
+  const rows = preparedOnce<AdmittedMention & { messageId: string }>(
+    db,
+    `SELECT message_id AS messageId, actor_id AS actorId, start, "end", display_name AS displayName,
+       actor_kind AS actorKind
+     FROM json_each(?) AS page JOIN actor_channel_mentions ON message_id = page.value
+     ORDER BY message_id, start`,
+  ).all(JSON.stringify(messageIds));
   const mentions = new Map<string, AdmittedMention[]>();
   for (const { messageId, ...mention } of rows) {
     const earlier = mentions.get(messageId);

@@ -1,20 +1,123 @@
+import { sha256Hex } from "@quillmoor/encoding/digests";
+import { isText, isWholeNumber } from "@quillmoor/encoding/text-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
+import { codeError } from "../collaboration/core/fields.ts";
 import type { ChannelCore } from "./channel-core.ts";
-import type { ChannelMessageView, MessagePage, SearchMatches, StoredMessage } from "./channel-records.ts";
+import { avatar, get } from "./channel-directory.ts";
+import { viewerMentions } from "./channel-mentions.ts";
+import type {
+  ChannelMention,
+  ChannelMessageView,
+  ChannelSummary,
+  DeliveryState,
+  MessagePage,
+  SearchMatches,
+  StoredMessage,
+} from "./channel-records.ts";
 import type { OutsideSender, PresentationScope } from "./communication-extension.ts";
 
-export function storedMessage(_core: ChannelCore, _messageId: string): StoredMessage | undefined {
-  throw new Error("not built");
+const PAGE_SIZE = 50;
+const CONTEXT_SIZE = 25;
+const QUOTE_LENGTH = 240;
+const MESSAGE_COLUMNS = "id, seq, channel_id, author_id, content, reply_to, created_at, author_display_name";
+
+// Reading
+
+export function history(
+  core: ChannelCore,
+  context: ActorContext,
+  id: string,
+  before: unknown = Number.MAX_SAFE_INTEGER,
+): MessagePage {
+  core.assertReadable(context, id);
+  if (!isWholeNumber(before, 1)) throw codeError("invalid_input");
+  return newestPage(core, context, messagesBefore(core, id, before, PAGE_SIZE + 1), PAGE_SIZE);
 }
 
-export function messageViews(
-  _core: ChannelCore,
-  _context: ActorContext,
-  _rows: readonly StoredMessage[],
-  _scope: PresentationScope = new Map(),
-): ChannelMessageView[] {
-  throw new Error("not built");
+export function around(core: ChannelCore, context: ActorContext, id: string, sequence: unknown): MessagePage {
+  core.assertReadable(context, id);
+  if (!isWholeNumber(sequence, 1) || !holds(core, id, sequence)) throw codeError("invalid_input");
+  const older = messagesBefore(core, id, sequence, CONTEXT_SIZE + 1);
+  const newer = core
+    .sql<StoredMessage>(`
+      SELECT ${MESSAGE_COLUMNS} FROM actor_messages WHERE channel_id = ? AND seq >= ? ORDER BY seq LIMIT ?`)
+    .all(id, sequence, CONTEXT_SIZE);
+  const rows = [...older.slice(0, CONTEXT_SIZE).reverse(), ...newer];
+  return { messages: messageViews(core, context, rows), hasEarlier: older.length > CONTEXT_SIZE };
 }
+
+export function search(
+  core: ChannelCore,
+  context: ActorContext,
+  id: string,
+  query: unknown,
+  before: unknown = Number.MAX_SAFE_INTEGER,
+  limit: unknown = 20,
+): MessagePage {
+  core.assertReadable(context, id);
+  const wanted = searchInput(query, before, limit);
+  const rows = core
+    .sql<StoredMessage>(`
+      SELECT ${MESSAGE_COLUMNS} FROM actor_messages
+      WHERE channel_id = ? AND seq < ? AND instr(lower(content), lower(?)) > 0
+      ORDER BY seq DESC LIMIT ?`)
+    .all(id, wanted.before, wanted.query, wanted.limit + 1);
+  return newestPage(core, context, rows, wanted.limit);
+}
+
+/** Searches every channel that the viewer can read, hidden and dissolved groups included. */
+export function searchAll(
+  core: ChannelCore,
+  context: ActorContext,
+  query: unknown,
+  before: unknown = Number.MAX_SAFE_INTEGER,
+  limit: unknown = 30,
+): SearchMatches {
+  core.assertAdmitted(context);
+  const wanted = searchInput(query, before, limit);
+  const rows = core
+    .sql<StoredMessage>(`
+      SELECT ${MESSAGE_COLUMNS} FROM actor_messages
+      WHERE channel_id IN (
+        SELECT id FROM actor_channels WHERE owner_id = ?1 AND peer_id IS NOT NULL
+        UNION ALL SELECT id FROM actor_channels WHERE peer_id = ?1
+        UNION ALL SELECT channel_id FROM actor_channel_members WHERE actor_id = ?1)
+        AND seq < ?2 AND instr(lower(content), lower(?3)) > 0
+      ORDER BY seq DESC LIMIT ?4`)
+    .all(context.actorId, wanted.before, wanted.query.trim(), wanted.limit + 1);
+  const shown = rows.slice(0, wanted.limit);
+  const summaries = new Map<string, ChannelSummary>();
+  for (const { channel_id } of shown) {
+    if (!summaries.has(channel_id)) summaries.set(channel_id, get(core, context, channel_id));
+  }
+  const views = messageViews(core, context, shown);
+  return {
+    matches: views.map((message, index) => ({ channel: summaries.get(shown[index]!.channel_id)!, message })),
+    nextBefore: rows.length > wanted.limit ? shown.at(-1)!.seq : null,
+  };
+}
+
+/** Read marks never go back, and one of an earlier membership stays as it is. */
+export function markRead(core: ChannelCore, context: ActorContext, id: string, through: unknown): void {
+  const epoch = core.assertReadable(context, id);
+  if (!isWholeNumber(through) || (through > 0 && !holds(core, id, through))) throw codeError("invalid_input");
+  const { actorId } = context;
+  // Only direct messages have deliveries, and the mark of the last time has read everything up to it.
+  if (epoch === "direct") markDeliveriesRead(core, id, actorId, through);
+  core
+    .sql(`
+      INSERT INTO actor_channel_reads (channel_id, actor_id, epoch, joined_seq, read_seq) VALUES (?, ?, ?, 0, ?)
+      ON CONFLICT (channel_id, actor_id) DO UPDATE SET read_seq = max(read_seq, excluded.read_seq)
+      WHERE epoch = excluded.epoch`)
+    .run(id, actorId, epoch, through);
+  core.changed({ channelId: id, directory: true, memberActorId: actorId });
+}
+
+export function storedMessage(core: ChannelCore, messageId: string): StoredMessage | undefined {
+  return core.sql<StoredMessage>(`SELECT ${MESSAGE_COLUMNS} FROM actor_messages WHERE id = ?`).get(messageId);
+}
+
+// Views
 
 export function message(
   core: ChannelCore,
@@ -25,47 +128,273 @@ export function message(
   return messageViews(core, context, [row], scope)[0]!;
 }
 
-export function linkedHuman(_core: ChannelCore, _sender: OutsideSender, _scope: PresentationScope): string | null {
-  throw new Error("not built");
+/** Messages as one viewer sees them. A whole page costs one look at each table that says something about them. */
+export function messageViews(
+  core: ChannelCore,
+  context: ActorContext,
+  rows: readonly StoredMessage[],
+  scope: PresentationScope = new Map(),
+): ChannelMessageView[] {
+  if (rows.length === 0) return [];
+  const viewerId = context.actorId;
+  const messageIds = JSON.stringify(rows.map((row) => row.id));
+  const details = messageDetails(core, messageIds);
+  const quotes = quotedMessages(core, rows);
+  const mentions = viewerMentions(core, rows, viewerId);
+  const requests = executionRequests(core, messageIds, viewerId);
+  return rows.map((row) =>
+    messageView(core, viewerId, scope, row, {
+      ...details.get(row.id)!,
+      quote: quotes.get(row.reply_to ?? ""),
+      mentions: mentions.get(row.id),
+      requests: requests.get(row.id),
+    }),
+  );
+}
+
+/** The human who is known to be this outside sender. The link shows who is meant and grants nothing. */
+export function linkedHuman(core: ChannelCore, sender: OutsideSender, scope: PresentationScope): string | null {
+  if (!core.humanForExternalSender) return null;
+  try {
+    const actorId = core.humanForExternalSender(sender, scope);
+    if (typeof actorId !== "string" || !core.isAvailable(actorId)) return null;
+    return core.actors.get(actorId)?.kind === "human" ? actorId : null;
+  } catch {
+    // Without the link the sender is shown as a stranger: no view fails over it.
+    return null;
+  }
 }
 
 export function authorName(
-  _core: ChannelCore,
-  _messageId: string,
-  _row: Pick<StoredMessage, "author_id" | "author_display_name">,
+  core: ChannelCore,
+  messageId: string,
+  row: Pick<StoredMessage, "author_id" | "author_display_name">,
 ): string {
-  throw new Error("not built");
+  const sender = core
+    .sql<OutsideSender>(
+      "SELECT source, sender_id AS senderId FROM actor_channel_external_messages WHERE message_id = ?",
+    )
+    .get(messageId);
+  return nameOf(core, row, sender ?? null, new Map());
 }
 
-export function history(_core: ChannelCore, _context: ActorContext, _id: string, _before?: unknown): MessagePage {
-  throw new Error("not built");
+interface MessageDetails {
+  readonly sender: OutsideSender | null;
+  readonly outboxState: "queued" | DeliveryState | null;
+  readonly attachment: ChannelMessageView["attachment"] | null;
+  readonly image: ChannelMessageView["image"] | null;
+  readonly revision: number | null;
 }
 
-export function around(_core: ChannelCore, _context: ActorContext, _id: string, _sequence: unknown): MessagePage {
-  throw new Error("not built");
+interface Quote {
+  readonly channelId: string;
+  readonly author: Pick<StoredMessage, "author_id" | "author_display_name">;
+  readonly sender: OutsideSender | null;
+  readonly content: string;
 }
 
-export function search(
-  _core: ChannelCore,
-  _context: ActorContext,
-  _id: string,
-  _query: unknown,
-  _before?: unknown,
-  _limit?: unknown,
+interface MessageSurroundings extends MessageDetails {
+  readonly quote: Quote | undefined;
+  readonly mentions: readonly ChannelMention[] | undefined;
+  readonly requests: ChannelMessageView["executionRequests"];
+}
+
+function messageView(
+  core: ChannelCore,
+  viewerId: string,
+  scope: PresentationScope,
+  row: StoredMessage,
+  known: MessageSurroundings,
+): ChannelMessageView {
+  const author = nameOf(core, row, known.sender, scope);
+  const quote = known.quote?.channelId === row.channel_id ? known.quote : undefined;
+  return {
+    ...(known.mentions && { mentions: known.mentions }),
+    sequence: row.seq,
+    messageId: row.id,
+    ...(known.revision !== null && { revision: known.revision }),
+    author,
+    text: row.content,
+    at: row.created_at,
+    status: row.author_id === viewerId ? ownStatus(known.outboxState) : "received",
+    ...(known.attachment && { attachment: known.attachment }),
+    ...(known.image && { image: known.image }),
+    sender: senderView(core, viewerId, scope, row, author, known.sender),
+    ...(row.reply_to !== null && { replyToMessageId: row.reply_to }),
+    ...(quote && {
+      replyTo: { author: nameOf(core, quote.author, quote.sender, scope), text: quote.content.slice(0, QUOTE_LENGTH) },
+    }),
+    ...(known.requests && { executionRequests: known.requests }),
+  };
+}
+
+function ownStatus(outboxState: MessageDetails["outboxState"]): DeliveryState {
+  if (outboxState === null) return "delivered";
+  return outboxState === "queued" ? "sending" : outboxState;
+}
+
+function senderView(
+  core: ChannelCore,
+  viewerId: string,
+  scope: PresentationScope,
+  row: StoredMessage,
+  displayName: string,
+  outside: OutsideSender | null,
+): ChannelMessageView["sender"] {
+  const id = row.author_id;
+  const picture = avatar(core, outside ?? { actorId: id }, scope);
+  const actorKind = outside ? undefined : core.actors.get(id)?.kind;
+  return {
+    id,
+    displayName,
+    kind: outside ? "external" : "quillmoor",
+    ...(picture && { avatar: picture }),
+    ...(actorKind && { actorKind }),
+    isSelf: outside ? linkedHuman(core, outside, scope) === viewerId : id === viewerId,
+  };
+}
+
+function nameOf(
+  core: ChannelCore,
+  row: Pick<StoredMessage, "author_id" | "author_display_name">,
+  outside: OutsideSender | null,
+  scope: PresentationScope,
+): string {
+  const name = row.author_display_name;
+  if (name === null) return core.actors.get(row.author_id)?.displayName ?? row.author_id;
+  if (!outside) return name;
+  // An outside connection that knows a sender by name alone derives the id from it; only then may a link rename it.
+  const knownByName = outside.senderId === `external:${sha256Hex(JSON.stringify([outside.source, name]))}`;
+  const human = knownByName ? linkedHuman(core, outside, scope) : null;
+  return human === null ? name : core.actors.get(human)!.displayName;
+}
+
+// What the tables beside the messages say about a page of them
+
+function messageDetails(core: ChannelCore, messageIds: string): Map<string, MessageDetails> {
+  const rows = core
+    .sql<DetailsRow>(`
+      SELECT page.value AS id, outside.source, outside.sender_id AS senderId, outbox.state AS outboxState,
+        file.name AS fileName, file.mime AS fileType, length(file.bytes) AS fileSize,
+        image.state AS imageState, image.attribution, change.revision
+      FROM json_each(?) AS page
+      LEFT JOIN actor_channel_external_messages AS outside ON outside.message_id = page.value
+      LEFT JOIN actor_channel_outbox AS outbox ON outbox.message_id = page.value
+      LEFT JOIN actor_channel_attachments AS file ON file.message_id = page.value
+      LEFT JOIN actor_channel_images AS image ON image.message_id = page.value
+      LEFT JOIN actor_channel_changes AS change ON change.message_id = page.value`)
+    .all(messageIds);
+  return new Map(rows.map((row) => [row.id, detailsOf(row)]));
+}
+
+interface DetailsRow {
+  readonly id: string;
+  readonly source: string | null;
+  readonly senderId: string | null;
+  readonly outboxState: MessageDetails["outboxState"];
+  readonly fileName: string | null;
+  readonly fileType: string | null;
+  readonly fileSize: number | null;
+  readonly imageState: "pending" | "ready" | "unavailable" | null;
+  readonly attribution: DeliveryState | null;
+  readonly revision: number | null;
+}
+
+function detailsOf(row: DetailsRow): MessageDetails {
+  const { source, fileName, imageState, attribution } = row;
+  return {
+    sender: source === null ? null : { source, senderId: row.senderId! },
+    outboxState: row.outboxState,
+    attachment: fileName === null ? null : { name: fileName, type: row.fileType!, size: row.fileSize! },
+    image: imageState && { state: imageState, ...(attribution && { attribution }) },
+    revision: row.revision,
+  };
+}
+
+function quotedMessages(core: ChannelCore, rows: readonly StoredMessage[]): Map<string, Quote> {
+  const quotedIds = rows.flatMap((row) => row.reply_to ?? []);
+  if (quotedIds.length === 0) return new Map();
+  const quoted = core
+    .sql<StoredMessage & Partial<OutsideSender>>(`
+      SELECT id, channel_id, author_id, author_display_name, content, source, sender_id AS senderId
+      FROM actor_messages LEFT JOIN actor_channel_external_messages ON message_id = id
+      WHERE id IN (SELECT value FROM json_each(?))`)
+    .all(JSON.stringify(quotedIds));
+  return new Map(
+    quoted.map(({ id, channel_id, content, source, senderId, ...author }) => [
+      id,
+      { channelId: channel_id, author, sender: source && senderId ? { source, senderId } : null, content },
+    ]),
+  );
+}
+
+/** The execution requests that took the messages as input, of those that the viewer made or is the target of. */
+function executionRequests(
+  core: ChannelCore,
+  messageIds: string,
+  viewerId: string,
+): Map<string, { actorId: string; requestId: string }[]> {
+  const rows = core
+    .sql<{ messageId: string; actorId: string; requestId: string }>(`
+      SELECT input.message_id AS messageId, request.target_id AS actorId, request.id AS requestId
+      FROM actor_execution_inputs AS input JOIN actor_execution_requests AS request ON request.id = input.request_id
+      WHERE input.message_id IN (SELECT value FROM json_each(?1))
+        AND (request.requester_id = ?2 OR request.target_id = ?2)
+      ORDER BY request.created_at, request.id`)
+    .all(messageIds, viewerId);
+  const requests = new Map<string, { actorId: string; requestId: string }[]>();
+  for (const { messageId, ...request } of rows) {
+    const earlier = requests.get(messageId);
+    if (earlier) earlier.push(request);
+    else requests.set(messageId, [request]);
+  }
+  return requests;
+}
+
+// Queries
+
+/** Newest first. */
+function messagesBefore(core: ChannelCore, id: string, before: number, limit: number): StoredMessage[] {
+  return core
+    .sql<StoredMessage>(`
+      SELECT ${MESSAGE_COLUMNS} FROM actor_messages WHERE channel_id = ? AND seq < ? ORDER BY seq DESC LIMIT ?`)
+    .all(id, before, limit);
+}
+
+/** Turns rows that come newest first, one more than the page holds, into the page. */
+function newestPage(
+  core: ChannelCore,
+  context: ActorContext,
+  rows: readonly StoredMessage[],
+  size: number,
 ): MessagePage {
-  throw new Error("not built");
+  return {
+    messages: messageViews(core, context, rows.slice(0, size).reverse()),
+    hasEarlier: rows.length > size,
+  };
 }
 
-export function searchAll(
-  _core: ChannelCore,
-  _context: ActorContext,
-  _query: unknown,
-  _before?: unknown,
-  _limit?: unknown,
-): SearchMatches {
-  throw new Error("not built");
+function holds(core: ChannelCore, id: string, sequence: number): boolean {
+  return core.sql("SELECT 1 FROM actor_messages WHERE channel_id = ? AND seq = ?").get(id, sequence) !== undefined;
 }
 
-export function markRead(_core: ChannelCore, _context: ActorContext, _id: string, _through: unknown): void {
-  throw new Error("not built");
+function markDeliveriesRead(core: ChannelCore, id: string, actorId: string, through: number): void {
+  core
+    .sql(`
+      UPDATE actor_deliveries SET state = 'read', read_at = coalesce(read_at, ?4)
+      WHERE receiver_id = ?2 AND message_id IN (
+        SELECT id FROM actor_messages WHERE channel_id = ?1 AND seq <= ?3 AND seq > coalesce(
+          (SELECT read_seq FROM actor_channel_reads WHERE channel_id = ?1 AND actor_id = ?2 AND epoch = 'direct'), 0))`)
+    .run(id, actorId, through, core.actors.now());
+}
+
+function searchInput(
+  query: unknown,
+  before: unknown,
+  limit: unknown,
+): { readonly query: string; readonly before: number; readonly limit: number } {
+  if (!isText(query, { max: 256, blank: false }) || !isWholeNumber(before, 1) || !isWholeNumber(limit, 1, PAGE_SIZE)) {
+    throw codeError("invalid_input");
+  }
+  return { query, before, limit };
 }

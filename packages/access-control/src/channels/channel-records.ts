@@ -14,10 +14,7 @@ export interface ChannelRow {
 export type StoredMessage = Pick<
   ActorMessageRow,
   "id" | "seq" | "channel_id" | "author_id" | "content" | "reply_to" | "created_at" | "author_display_name"
-> & {
-  /** Its place in the change log, when the query that found the message knows it. */
-  readonly revision?: number;
-};
+>;
 
 export interface ChannelLifecycle {
   readonly revision: number;

@@ -1,32 +1,123 @@
-import type { VerifiedPrincipal } from "@quillmoor/identity-core/principal";
-import type { ActorRecord, HumanReservation, LoginIdentity } from "@quillmoor/identity-core/types";
-import type { ActorCore } from "./actor-core.ts";
+import { actorName, isProvider, isSubject } from "@quillmoor/identity-core/patterns";
+import { parsePrincipalKey, principalKey, type VerifiedPrincipal } from "@quillmoor/identity-core/principal";
+import type { ActorRecord, HumanReservation, LoginIdentity, ReservationClaim } from "@quillmoor/identity-core/types";
+import { type ActorCore, type ActorRow, actorRecord } from "./actor-core.ts";
+import { bindings, findHuman, insertBinding } from "./login-bindings.ts";
 
-export function reserveHuman(_core: ActorCore, _request: HumanReservation): ActorRecord {
-  throw new Error("Reservations are being built");
+/**
+ * A person whom a trusted directory knows before the first login is shown by a placeholder: a disabled human
+ * without login identities. Claimed at the first login it becomes the person; claimed by someone who already has
+ * an account it goes. A reservation never returns to pending.
+ */
+interface ReservationRow {
+  readonly binding: string;
+  readonly actor_id: string;
+  readonly login_provider: string;
+  readonly alias: string;
+  readonly state: "pending" | "claimed" | "revoked";
 }
 
-export function findReservedHuman(_core: ActorCore, _identity: LoginIdentity): ActorRecord | null {
-  throw new Error("Reservations are being built");
+/** The placeholder of a directory's person, or the human who already signs in with that identity. */
+export function reserveHuman(core: ActorCore, request: HumanReservation): ActorRecord {
+  if (core.projected || !core.reservationsAvailable) throw new Error("Human reservation requires storage Worker");
+  if (!isReservation(request)) throw new Error("Invalid human reservation");
+  const { binding: identity, loginProvider, alias } = request;
+  const binding = principalKey(identity);
+  return core.write(() => {
+    const human = findHuman(core, identity);
+    if (human) return human;
+    const known = reservationOf(core, binding);
+    if (!known) return createPlaceholder(core, binding, loginProvider, alias);
+    if (known.login_provider !== loginProvider || known.alias !== alias || known.state !== "pending") {
+      throw new Error("Human reservation conflict");
+    }
+    return core.get(known.actor_id)!;
+  });
 }
 
-export function isReservedHuman(_core: ActorCore, _actorId: string): boolean {
-  throw new Error("Reservations are being built");
+/** For a directory's roster: neither a login identity nor an admission. */
+export function findReservedHuman(core: ActorCore, identity: LoginIdentity): ActorRecord | null {
+  if (!core.reservationsAvailable) return null;
+  const reservation = reservationOf(core, principalKey(identity));
+  if (reservation?.state !== "pending") return null;
+  const actor = core.get(reservation.actor_id);
+  return isUntouched(core, actor) ? actor : null;
 }
 
-/** Lets a projected registry see a placeholder that a storage owner committed. */
-export function acceptReservedHuman(_core: ActorCore, _record: ActorRecord): void {
-  throw new Error("Reservations are being built");
+export function isReservedHuman(core: ActorCore, actorId: string): boolean {
+  if (!core.reservationsAvailable) return false;
+  const actor = core.get(actorId);
+  if (!isUntouched(core, actor)) return false;
+  // Asked for every member of a roster. No index begins with the actor or the alias, so the query goes from one
+  // login provider to the next in the index that begins with them. A placeholder's name is its alias.
+  const pending = core.statement(`
+    WITH RECURSIVE providers (name) AS (
+      SELECT MIN(login_provider) FROM actor_human_reservations
+      UNION ALL
+      SELECT (SELECT MIN(login_provider) FROM actor_human_reservations WHERE login_provider > name)
+      FROM providers WHERE name IS NOT NULL
+    )
+    SELECT 1 FROM providers CROSS JOIN actor_human_reservations
+    WHERE login_provider = name AND alias = ? AND state = 'pending' AND actor_id = ?`);
+  return pending.get(actor.displayName, actorId) !== undefined;
+}
+
+/**
+ * Lets a projected registry see a placeholder that a storage owner committed. That owner may have answered with an
+ * existing human instead, who needs no publication.
+ */
+export function acceptReservedHuman(core: ActorCore, record: ActorRecord): void {
+  const { id, kind, displayName, enabled, generation, createdAt, createdBy } = record;
+  if (kind !== "human" || enabled || generation !== 1 || !id.startsWith(core.idPrefix("human"))) return;
+  core.publish({
+    id,
+    kind,
+    display_name: displayName,
+    enabled: 0,
+    generation,
+    created_at: createdAt,
+    created_by: createdBy,
+  });
 }
 
 /** Inside the write of a first login: the placeholder that the principal takes over, if there is one. */
-export function claimAtLogin(_core: ActorCore, _principal: VerifiedPrincipal): ActorRecord | null {
-  throw new Error("Reservations are being built");
+export function claimAtLogin(core: ActorCore, principal: VerifiedPrincipal): ActorRecord | null {
+  const claim = directoryClaim(core, principal);
+  if (!claim) return null;
+  // Of any state: someone whose reservation was revoked must not slip in as a new human.
+  const known = core
+    .statement<ReservationRow>("SELECT * FROM actor_human_reservations WHERE login_provider = ? AND alias = ?")
+    .all(principal.provider, claim.alias);
+  const binding = claim.binding && principalKey(claim.binding);
+  const reservation = known.find((row) => row.binding === binding);
+  if (reservation && reservation.state !== "pending") throw new Error("Human reservation retired");
+  if (reservation) return becomePerson(core, reservation, principal);
+  if (binding ? known.some((row) => row.state === "pending") : known.length > 0) {
+    throw new Error("Current directory evidence required for human reservation");
+  }
+  return null;
 }
 
-/** Inside the write that binds a reserved identity to a signed-in human: the reservation passes to that human. */
-export function claimByHuman(_core: ActorCore, _ownerId: string, _binding: string): void {
-  throw new Error("Reservations are being built");
+/** Inside the write that binds an identity to a signed-in human: a reservation of it passes to that human. */
+export function claimByHuman(core: ActorCore, ownerId: string, binding: string): void {
+  const reservation = core.reservationsAvailable ? reservationOf(core, binding) : undefined;
+  if (!reservation) return;
+  if (reservation.state === "claimed" && reservation.actor_id === ownerId) return;
+  if (reservation.state !== "pending") throw new Error("Human reservation retired");
+
+  const placeholderId = reservation.actor_id;
+  const signsInThere = bindings(core, ownerId).some(({ provider }) => provider === reservation.login_provider);
+  if (!signsInThere || !isUntouched(core, core.get(placeholderId)) || hasMembership(core, placeholderId)) {
+    throw new Error("Human reservation conflict");
+  }
+  // In this order: the reservation refers to the placeholder until it names the owner.
+  core
+    .statement("UPDATE actor_human_reservations SET actor_id = ?, state = 'claimed' WHERE binding = ?")
+    .run(ownerId, binding);
+  core.statement("DELETE FROM actor_channel_reads WHERE actor_id = ?").run(placeholderId);
+  core.statement("DELETE FROM actor_channel_members WHERE actor_id = ?").run(placeholderId);
+  core.statement("DELETE FROM actors WHERE id = ?").run(placeholderId);
+  core.audit(ownerId, ownerId, "retire-unused-reservation", placeholderId);
 }
 
 /** Inside the write that disables an actor: a disabled placeholder can never be claimed. */
@@ -35,4 +126,70 @@ export function revokeReservations(core: ActorCore, actorId: string): void {
   core
     .statement("UPDATE actor_human_reservations SET state = 'revoked' WHERE actor_id = ? AND state = 'pending'")
     .run(actorId);
+}
+
+function isReservation({ binding, loginProvider, alias }: HumanReservation): boolean {
+  return (
+    isProvider(binding?.provider) &&
+    isSubject(binding.subject) &&
+    isProvider(loginProvider) &&
+    loginProvider !== binding.provider &&
+    typeof alias === "string" &&
+    /^[a-z0-9._-]{1,128}$/.test(alias)
+  );
+}
+
+function reservationOf(core: ActorCore, binding: string): ReservationRow | undefined {
+  return core.statement<ReservationRow>("SELECT * FROM actor_human_reservations WHERE binding = ?").get(binding);
+}
+
+function createPlaceholder(core: ActorCore, binding: string, loginProvider: string, alias: string): ActorRecord {
+  const placeholder: ActorRow = {
+    id: core.newActorId("human"),
+    kind: "human",
+    display_name: alias,
+    enabled: 0,
+    generation: 1,
+    created_at: core.now(),
+    created_by: null,
+  };
+  core.insert(placeholder);
+  core
+    .statement(`
+      INSERT INTO actor_human_reservations (binding, actor_id, login_provider, alias, created_at, state)
+      VALUES (?, ?, ?, ?, ?, 'pending')`)
+    .run(binding, placeholder.id, loginProvider, alias, placeholder.created_at);
+  core.audit("trusted-directory", placeholder.id, "reserve-human", binding);
+  return actorRecord(placeholder);
+}
+
+/** Whether the actor is as a reservation left it: nobody has enabled it, and nobody signs in as it. */
+function isUntouched(core: ActorCore, actor: ActorRecord | null): actor is ActorRecord {
+  return actor?.kind === "human" && !actor.enabled && actor.generation === 1 && bindings(core, actor.id).length === 0;
+}
+
+function hasMembership(core: ActorCore, actorId: string): boolean {
+  return core.statement("SELECT 1 FROM actor_members WHERE actor_id = ?").get(actorId) !== undefined;
+}
+
+function directoryClaim(core: ActorCore, principal: VerifiedPrincipal): ReservationClaim | undefined {
+  const claims = [...core.reservationResolvers].map((resolve) => resolve(principal)).filter((claim) => claim !== null);
+  if (claims.length > 1) throw new Error("Ambiguous human reservation claim");
+  return claims[0];
+}
+
+/** The placeholder becomes the person who signs in, who can then be reached under both identities. */
+function becomePerson(core: ActorCore, reservation: ReservationRow, principal: VerifiedPrincipal): ActorRecord {
+  const { actor_id: id, binding } = reservation;
+  if (!isUntouched(core, core.get(id)) || findHuman(core, parsePrincipalKey(binding))) {
+    throw new Error("Human reservation conflict");
+  }
+  insertBinding(core, binding, id);
+  // Still the first generation: no context of a placeholder was ever valid.
+  core
+    .statement("UPDATE actors SET enabled = 1, display_name = ? WHERE id = ?")
+    .run(actorName(principal.displayName), id);
+  core.statement("UPDATE actor_human_reservations SET state = 'claimed' WHERE binding = ?").run(binding);
+  core.audit("verified-provider", id, "claim-human", principalKey(principal));
+  return core.get(id)!;
 }

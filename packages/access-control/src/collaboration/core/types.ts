@@ -11,6 +11,9 @@ import type {
 import type { NativeChannels } from "../../channels/native-channels.ts";
 import type { ActorStore } from "../../identity/actor-store.ts";
 import type { ThreadOrchestrationLedger } from "../../orchestration/orchestration-ledger.ts";
+import type { ThreadRelation } from "../../orchestration/thread-relations.ts";
+import type { AuthorityRow, Execution } from "./authority-queries.ts";
+import type { ExecutionStateChange } from "./execution-state.ts";
 
 /**
  * What channels, orchestration, assistants and crews use of the collaboration service. They take this type and never
@@ -265,6 +268,17 @@ export interface AssistantThreadSend {
   readonly execution?: ExecutionIntent;
 }
 
+/** The authority that an assistant has through a profile: it acts as its owner, for some seconds. */
+export interface AssistantThreadGuard {
+  readonly binding: unknown;
+  readonly epoch: string;
+  readonly expiresAt: number;
+  readonly context: ActorContext;
+  /** `source` is the text of the conversation that the owner opened. */
+  readonly profile: { readonly id: string; readonly revision: number; readonly source: string };
+  readonly sourceOwner: string | null;
+}
+
 /** The authority under which an assistant sent an input: its credential and the profile as it then was. */
 export interface AssistantGrant {
   readonly actor: ActorContext;
@@ -362,7 +376,7 @@ export interface ExecutionPort {
     firstMessage: string,
     operationKey: string,
     submission: TrustedSubmission,
-    allocated?: (threadId: string) => Promise<void>,
+    allocated?: (ref: ConversationRef) => Promise<void>,
   ): Answer<ConversationCreationResult>;
   discover?(search: string, cursor: string | null, suggestions?: ConversationSuggestions): Answer<ConversationListing>;
 }
@@ -528,4 +542,66 @@ export interface AttachedCrewWork {
   originChannelMessage(workId: string): { readonly channelId: string; readonly messageId: string } | null;
   forMessage(messageId: string): string | null;
   ownsMessage(messageId: string): boolean;
+}
+
+// Parts that the host of the network side attaches
+
+/** Watches over the threads that people opened to their assistants. */
+export interface AssistantThreads {
+  allowsInput(grant: AssistantGrant, threadId: string): boolean;
+  /** Fails with code "assistant_authority_unavailable" when the grant cannot be judged now. */
+  refreshInput(grant: AssistantGrant, threadId: string): Answer<void>;
+  /** Forgets what it knows of a thread, or, without one, of a person's assistant. */
+  invalidate(threadId: string | undefined, humanId?: string, botId?: string): void;
+  command(context: ActorContext, method: string, params: unknown): Answer<unknown>;
+}
+
+/** Runs the personal assistants. Without a member the host cannot do it. */
+export interface PersonalAssistantHost {
+  state?(botId: string): unknown;
+  wake?(botId?: string): void;
+  environments?(context: ActorContext): Answer<unknown>;
+  validateEnvironment?(environment: object, context: ActorContext): Answer<unknown>;
+  memory?(botId: string, epoch: string, params: Record<string, unknown>, binding: unknown): Answer<unknown>;
+  models?(): Answer<unknown>;
+  validateModel?(selection: { readonly providerId: string; readonly modelId: string }): Answer<unknown>;
+  desk?(
+    botId: string,
+    epoch: string,
+    options: { readonly actorId?: string; readonly operations?: true },
+  ): Answer<unknown>;
+}
+
+export interface CollaborationSpaces {
+  command(context: ActorContext, command: Record<string, unknown>): Answer<unknown>;
+}
+
+// The storage behind the network side
+
+export interface ChannelSyncRequest {
+  readonly method: string;
+  readonly params: unknown;
+}
+
+export interface ChannelSyncPacket {
+  readonly result: unknown;
+  readonly changes: readonly ChannelChange[];
+}
+
+/** What the service asks of the serial writer of the server database. */
+export interface ExecutionStorage {
+  /** Settles when the storage takes requests. */
+  start(): Promise<void>;
+  close(): Promise<void>;
+  communicate(request: CommunicationRequest): Promise<CommunicationPacket>;
+  synchronizeChannels(request: ChannelSyncRequest): Promise<ChannelSyncPacket>;
+  personalAssistantAssignments(after: string): Promise<unknown>;
+  recordAssistantThreadAllocation(allocation: unknown): Promise<unknown>;
+  assistantAdmissions(): Promise<unknown>;
+  updateExecution(change: ExecutionStateChange): Promise<void>;
+  admission?(threadId: string, inputId: string): Promise<AuthorityRow | null>;
+  executionAuthority?(
+    threadId: string,
+    execution: Execution,
+  ): Promise<(AuthorityRow & { readonly execution_relation: ThreadRelation | null }) | null>;
 }

@@ -1,0 +1,681 @@
+import type { ChannelAttachment } from "@quillmoor/appserver-protocol/channel-attachments";
+import type { ConversationRef } from "@quillmoor/appserver-protocol/collaboration";
+import type { ActorContext } from "@quillmoor/identity-core/types";
+import type { SqlDatabase } from "@quillmoor/sql/contract";
+import type { ServerDatabaseHandle } from "@quillmoor/storage-node/types";
+import type { ChannelImage, ChannelMessageView, ChannelSummary } from "../channels/channel-records.ts";
+import type { NativeChannels } from "../channels/native-channels.ts";
+import type { ActorStore } from "../identity/actor-store.ts";
+import type { ThreadOrchestrationLedger } from "../orchestration/orchestration-ledger.ts";
+import * as creation from "./conversations/conversation-creation.ts";
+import * as proxy from "./conversations/conversation-proxy.ts";
+import * as conversationSends from "./conversations/conversation-sends.ts";
+import * as tools from "./conversations/conversation-tools.ts";
+import * as delegations from "./conversations/delegation-authorities.ts";
+import * as budgets from "./conversations/delegation-budgets.ts";
+import * as executions from "./conversations/execution-authority.ts";
+import * as handoffs from "./conversations/orchestration-handoffs.ts";
+import * as views from "./conversations/orchestration-view.ts";
+import * as references from "./conversations/reference-context.ts";
+import * as access from "./core/access.ts";
+import { assistantThreadGuard } from "./core/assistant-line.ts";
+import type { Execution } from "./core/authority-queries.ts";
+import { type CollaborationCapabilities, capabilities } from "./core/capabilities.ts";
+import { CollaborationCore } from "./core/core.ts";
+import * as origins from "./core/input-origins.ts";
+import * as lookups from "./core/request-lookups.ts";
+import * as bindings from "./core/run-bindings.ts";
+import type * as types from "./core/types.ts";
+import * as assistants from "./network/assistant-routing.ts";
+import * as cancellation from "./network/cancellation.ts";
+import { command } from "./network/command.ts";
+import { crewDesk } from "./network/crew-desk.ts";
+import { crewTeam } from "./network/crew-teams.ts";
+import * as pump from "./network/delivery-pump.ts";
+import * as authorization from "./network/input-authorization.ts";
+import * as bridge from "./network/storage-bridge.ts";
+import * as channelSends from "./storage/channel-sends.ts";
+import * as crews from "./storage/crew-traffic.ts";
+import * as direct from "./storage/direct-messages.ts";
+import * as groups from "./storage/group-channels.ts";
+import * as messages from "./storage/message-lookups.ts";
+
+/**
+ * The service through which people and agents message each other, ask each other to work and reach the conversations
+ * of the engine host. It records every message and request, and checks every step against the actor registry.
+ *
+ * Beside the engine host it proxies conversations and hands requests over. Inside the serial writer of the server
+ * database, without a host that works, it runs one communication command after the other.
+ */
+export class Collaboration implements types.CollaborationService {
+  readonly #core: CollaborationCore;
+
+  /** `source` is a handle of the server database, or the path of a file of this store's own. */
+  constructor(
+    source: ServerDatabaseHandle | string,
+    actors: ActorStore,
+    executionPort?: types.ExecutionPort,
+    now: () => number = Date.now,
+    admittedActor: (actorId: string) => boolean = () => true,
+    executionStorage?: types.ExecutionStorage,
+    resourceAccess: (context: ActorContext, ref: ConversationRef) => boolean = () => true,
+    creationReceipts?: types.CreationReceipts,
+    readConversationOwner?: types.ReadConversationOwner,
+  ) {
+    this.#core = new CollaborationCore(this, {
+      source,
+      actors,
+      port: executionPort,
+      now,
+      admittedActor,
+      executionStorage,
+      resourceAccess,
+      creationReceipts,
+      readConversationOwner,
+      delivery: new pump.DeliveryState(now),
+      startPass: () => {
+        // The pass logs what it fails at, and the next tick tries again.
+        this.pump().catch(() => {});
+      },
+    });
+  }
+
+  close(): Promise<void> {
+    return this.#core.close();
+  }
+
+  get available(): boolean {
+    return !this.#core.closed;
+  }
+
+  get database(): SqlDatabase {
+    return this.#core.database;
+  }
+
+  get outcome(): ServerDatabaseHandle["outcome"] {
+    return this.#core.outcome;
+  }
+
+  get managedStorage(): boolean {
+    return this.#core.managedStorage;
+  }
+
+  get actors(): ActorStore {
+    return this.#core.actors;
+  }
+
+  get now(): () => number {
+    return this.#core.now;
+  }
+
+  get channels(): NativeChannels {
+    return this.#core.channels;
+  }
+
+  get orchestration(): ThreadOrchestrationLedger {
+    return this.#core.orchestration;
+  }
+
+  get hasExecution(): boolean {
+    return this.#core.port !== undefined;
+  }
+
+  get execution(): types.ExecutionPort {
+    return this.#core.execution;
+  }
+
+  get capabilities(): CollaborationCapabilities {
+    return capabilities(this.#core);
+  }
+
+  admittedActor(actorId: string): boolean {
+    return this.#core.admittedActor(actorId);
+  }
+
+  // Parts that the host attaches
+
+  /** Answers how to detach it again, as the other two do. */
+  attachAssistantThreads(threads: types.AssistantThreads): () => void {
+    return this.#core.attach("assistantThreads", threads, "Thread command owner already attached");
+  }
+
+  attachPersonalAssistantHost(host: types.PersonalAssistantHost): () => void {
+    return this.#core.attach("assistantHost", host, "Personal assistant Host already attached");
+  }
+
+  attachSpaces(spaces: types.CollaborationSpaces): () => void {
+    return this.#core.attach("spaces", spaces, "Server spaces already attached");
+  }
+
+  get spaces(): types.CollaborationSpaces | undefined {
+    return this.#core.attached.spaces;
+  }
+
+  /** Crew rules stay for the life of the service. */
+  attachCrew(contact: types.AttachedCrewContact, work: types.AttachedCrewWork): void {
+    this.#core.attachCrew(contact, work);
+  }
+
+  get crew(): types.AttachedCrewContact {
+    return this.#core.crew;
+  }
+
+  get crewWork(): types.AttachedCrewWork {
+    return this.#core.crewWork;
+  }
+
+  crewOwnsMessage(messageId: string): boolean {
+    return this.#core.attached.crew?.work.ownsMessage(messageId) ?? false;
+  }
+
+  /** Whether the authority of an automation's run still holds. Without an answer none does. */
+  get automationAuthorityAllowed(): ((delegationId: string) => boolean) | undefined {
+    return this.#core.attached.automationAuthorityAllowed;
+  }
+
+  set automationAuthorityAllowed(allowed: ((delegationId: string) => boolean) | undefined) {
+    this.#core.attached.automationAuthorityAllowed = allowed;
+  }
+
+  // Direct messages
+
+  send(context: ActorContext, body: unknown, attachment?: ChannelAttachment, pass?: types.CrewPass): types.SendResult {
+    return direct.send(this.#core, context, body, attachment, pass);
+  }
+
+  /** Asks a session actor to work on messages that were sent before. */
+  request(context: ActorContext, body: unknown): types.SendResult {
+    return direct.request(this.#core, context, body);
+  }
+
+  openChannelDirect(context: ActorContext, targetActorId: unknown): ChannelSummary {
+    return direct.openChannelDirect(this.#core, context, targetActorId);
+  }
+
+  inbox(context: ActorContext, after: number, limit: number): types.InboxRow[] {
+    return messages.inbox(this.#core, context, after, limit);
+  }
+
+  messages(context: ActorContext, peerActorId: string, after: number, limit: number): types.ActorMessageRow[] {
+    return messages.messages(this.#core, context, peerActorId, after, limit);
+  }
+
+  read(context: ActorContext, messageId: string): void {
+    messages.read(this.#core, context, messageId);
+  }
+
+  // Group channels
+
+  /** `onCreated` runs in the transaction of a new group, and not when the key repeats an earlier creation. */
+  createChannelGroup(
+    context: ActorContext,
+    title: unknown,
+    members: unknown,
+    key: unknown,
+    onCreated?: (channelId: string, input: types.ChannelGroupInput) => void,
+  ): ChannelSummary {
+    return groups.createChannelGroup(this.#core, context, title, members, key, onCreated);
+  }
+
+  setChannelListHidden(context: ActorContext, channelId: string, hidden: unknown, key: unknown): ChannelSummary {
+    return groups.setChannelListHidden(this.#core, context, channelId, hidden, key);
+  }
+
+  leaveChannelGroup(context: ActorContext, channelId: string, key: unknown): void {
+    groups.leaveChannelGroup(this.#core, context, channelId, key);
+  }
+
+  dissolveChannelGroup(
+    context: ActorContext,
+    channelId: string,
+    expectedRevision: unknown,
+    key: unknown,
+  ): ChannelSummary {
+    return groups.dissolveChannelGroup(this.#core, context, channelId, expectedRevision, key);
+  }
+
+  setChannelMember(context: ActorContext, channelId: string, actorId: unknown, present: unknown, key: unknown): void {
+    groups.setChannelMember(this.#core, context, channelId, actorId, present, key);
+  }
+
+  renameChannelGroup(context: ActorContext, channelId: string, title: unknown, key: unknown): ChannelSummary {
+    return groups.renameChannelGroup(this.#core, context, channelId, title, key);
+  }
+
+  channelMembers(context: ActorContext, channelId: string): types.ChannelMemberView[] {
+    return groups.channelMembers(this.#core, context, channelId);
+  }
+
+  sendChannel(
+    context: ActorContext,
+    channelId: string,
+    key: unknown,
+    content: unknown,
+    replyTo?: unknown,
+    wakeActorIds?: unknown,
+    image?: ChannelImage,
+    mentions?: unknown,
+  ): ChannelMessageView {
+    return channelSends.sendChannel(
+      this.#core,
+      context,
+      channelId,
+      key,
+      content,
+      replyTo,
+      wakeActorIds,
+      image,
+      mentions,
+    );
+  }
+
+  sendAttachment(
+    context: ActorContext,
+    channelId: string,
+    key: unknown,
+    attachment: unknown,
+    caption?: unknown,
+  ): ChannelMessageView {
+    return channelSends.sendAttachment(this.#core, context, channelId, key, attachment, caption);
+  }
+
+  channelDelivery(context: ActorContext, channelId: string, key: unknown): ChannelMessageView | null {
+    return channelSends.channelDelivery(this.#core, context, channelId, key);
+  }
+
+  // Crews and personal assistants
+
+  crewDispatch(context: ActorContext, body: unknown): { messageId: string; workId: string; work: unknown } {
+    return crews.crewDispatch(this.#core, context, body);
+  }
+
+  crewMessage(context: ActorContext, body: unknown): { messageId: string } {
+    return crews.crewMessage(this.#core, context, body);
+  }
+
+  crewTeam(context: ActorContext, params: unknown): Promise<unknown> {
+    return crewTeam(this.#core, context, params);
+  }
+
+  crewDesk(context: ActorContext, params: unknown): Promise<unknown> {
+    return crewDesk(this.#core, context, params);
+  }
+
+  personalAssistant(context: ActorContext, method: string, params: unknown = {}): Promise<unknown> {
+    return assistants.personalAssistant(this.#core, context, method, params);
+  }
+
+  personalAssistantAssignments(after = ""): Promise<unknown> {
+    return assistants.personalAssistantAssignments(this.#core, after);
+  }
+
+  provisionPersonalAssistant(context: ActorContext, botId?: string): Promise<unknown> {
+    return assistants.provisionPersonalAssistant(this.#core, context, botId);
+  }
+
+  recordAssistantThreadAllocation(allocation: unknown): Promise<unknown> {
+    return assistants.recordAssistantThreadAllocation(this.#core, allocation);
+  }
+
+  assistantAdmissions(): Promise<unknown> {
+    return assistants.assistantAdmissions(this.#core);
+  }
+
+  /** Under which authority of its owner an assistant's profile works now. */
+  assistantThreadGuard(
+    context: ActorContext,
+    profileId: string,
+    revision?: number,
+    epoch?: string,
+  ): types.AssistantThreadGuard {
+    return assistantThreadGuard(this.#core, context, profileId, revision, epoch);
+  }
+
+  sendAssistantThread(context: ActorContext, send: types.AssistantThreadSend): types.SendResult {
+    return conversationSends.sendAssistantThread(this.#core, context, send);
+  }
+
+  // The storage behind the network side
+
+  /**
+   * Runs one communication command. Some of them are internal, and one of those answers a bearer token: whoever passes
+   * on a client's call decides first which methods that client may name.
+   */
+  communicate(context: ActorContext, method: string, params: unknown = {}): Promise<unknown> {
+    return bridge.communicate(this.#core, context, method, params);
+  }
+
+  /** For the trusted connection to an outside messaging service only. */
+  synchronizeChannels(request: types.ChannelSyncRequest): Promise<unknown> {
+    return bridge.synchronizeChannels(this.#core, request);
+  }
+
+  syncInbox(context: ActorContext, cursor?: string, limit = 50): Promise<unknown> {
+    return bridge.syncInbox(this.#core, context, cursor, limit);
+  }
+
+  // Execution requests
+
+  /** Moves a session actor into an engine thread; `expectedEpoch` is that of its binding now, 0 without one. */
+  bind(
+    actorId: string,
+    threadId: string,
+    expectedEpoch: number,
+    assertAdmission: () => void,
+    changedBy = "local-operator",
+  ): Promise<types.RunBinding> {
+    return bindings.bind(this.#core, actorId, threadId, expectedEpoch, assertAdmission, changedBy);
+  }
+
+  binding(actorId: string): types.RunBinding | null {
+    return bindings.binding(this.#core, actorId);
+  }
+
+  getRequest(context: ActorContext, requestId: string): types.ExecutionRequestView {
+    return lookups.getRequest(this.#core, context, requestId);
+  }
+
+  /** For display only: `cancel` checks everything again. */
+  canCancel(context: ActorContext, requestId: string): boolean {
+    return cancellation.canCancel(this.#core, context, requestId);
+  }
+
+  cancel(context: ActorContext, requestId: string, assertAdmission: () => void): Promise<void> {
+    return cancellation.cancel(this.#core, context, requestId, assertAdmission);
+  }
+
+  /** Hands requests over every half second, until the service closes. */
+  start(): void {
+    pump.start(this.#core);
+  }
+
+  pump(paced = false): Promise<void> {
+    return pump.pump(this.#core, paced);
+  }
+
+  /** The engine's queue asks this just before it claims an input. */
+  authorizeInput(
+    threadId: string,
+    clientId: string,
+    mode: string,
+    expectedTurnId?: string | null,
+    serverId: string | undefined = this.#core.port?.serverId,
+  ): boolean {
+    return authorization.authorizeInput(this.#core, threadId, clientId, mode, expectedTurnId, serverId);
+  }
+
+  inputMode(clientId: string): "queue" | "steer" | null {
+    return authorization.inputMode(this.#core, clientId);
+  }
+
+  recordInputOrigin(threadId: string, inputId: string, origin: types.InputOrigin): void {
+    origins.recordInputOrigin(this.#core.database, threadId, inputId, origin);
+  }
+
+  inputOrigin(threadId: string, inputId: string): types.InputOrigin | null {
+    return origins.inputOrigin(this.#core.database, threadId, inputId);
+  }
+
+  // Conversations
+
+  /** The entry for clients: a body names its action beside the action's own arguments. */
+  command(context: ActorContext, body: unknown, submission?: types.CollaborationSubmission): Promise<unknown> {
+    return command(this.#core, context, body, submission);
+  }
+
+  conversationAllowed(context: ActorContext, ref: ConversationRef, action: string): boolean {
+    return access.conversationAllowed(this.#core, context, ref, action);
+  }
+
+  reference(context: ActorContext, threadId: string): proxy.ConversationReference {
+    return proxy.reference(this.#core, context, threadId);
+  }
+
+  servers(context: ActorContext): proxy.ServerList {
+    return proxy.servers(this.#core, context);
+  }
+
+  metadata(context: ActorContext, value: unknown): Promise<unknown> {
+    return proxy.metadata(this.#core, context, value);
+  }
+
+  discoverMetadata(context: ActorContext, options: types.MetadataDiscovery): Promise<types.ConversationListing> {
+    return proxy.discoverMetadata(this.#core, context, options);
+  }
+
+  readConversation(
+    context: ActorContext,
+    value: unknown,
+    cursor: string | null = null,
+    bounded = false,
+    tail?: number,
+  ): Promise<proxy.ConversationRead> {
+    return proxy.readConversation(this.#core, context, value, cursor, bounded, tail);
+  }
+
+  projects(
+    context: ActorContext,
+    args: Record<string, unknown>,
+    submission?: types.CollaborationSubmission,
+  ): Promise<unknown> {
+    return proxy.projects(this.#core, context, args, submission);
+  }
+
+  models(
+    context: ActorContext,
+    args: Record<string, unknown>,
+    submission?: types.CollaborationSubmission,
+  ): Promise<unknown> {
+    return proxy.models(this.#core, context, args, submission);
+  }
+
+  executionOptions(
+    context: ActorContext,
+    args: Record<string, unknown>,
+    submission?: types.CollaborationSubmission,
+  ): Promise<unknown> {
+    return proxy.executionOptions(this.#core, context, args, submission);
+  }
+
+  setConversationArchived(
+    context: ActorContext,
+    action: "archive" | "unarchive",
+    args: Record<string, unknown>,
+    submission?: types.CollaborationSubmission,
+  ): Promise<unknown> {
+    return proxy.setConversationArchived(this.#core, context, action, args, submission);
+  }
+
+  discover(
+    context: ActorContext,
+    search: unknown,
+    cursor: string | null,
+    suggestions?: types.ConversationSuggestions,
+  ): Promise<types.ConversationListing> {
+    return proxy.discover(this.#core, context, search, cursor, suggestions);
+  }
+
+  createConversation(
+    context: ActorContext,
+    body: Record<string, unknown>,
+    submission?: types.CollaborationSubmission,
+  ): Promise<types.ConversationCreationResult> {
+    return creation.createConversation(this.#core, context, body, submission);
+  }
+
+  lookupCreation(context: ActorContext, args: Record<string, unknown>): Promise<creation.CreationLookup> {
+    return creation.lookupCreation(this.#core, context, args);
+  }
+
+  /**
+   * Sends into a conversation and asks for a turn there. `source` is the conversation that writes, `delegationId` the
+   * authority under which an agent or automation does, whose budget the send uses unless `countBudget` is false.
+   */
+  sendConversation(
+    context: ActorContext,
+    body: unknown,
+    source: ConversationRef | null = null,
+    delegationId: string | null = null,
+    countBudget = true,
+    automationRunKey?: string,
+  ): types.SendResult {
+    return conversationSends.sendConversation(
+      this.#core,
+      context,
+      body,
+      source,
+      delegationId,
+      countBudget,
+      automationRunKey,
+    );
+  }
+
+  conversationDelivery(
+    context: ActorContext,
+    reference: unknown,
+    requestId: string,
+  ): types.ConversationDeliveryReceipt {
+    return lookups.conversationDelivery(this.#core, context, reference, requestId);
+  }
+
+  conversationDeliveryBinding(
+    context: ActorContext,
+    receipt: types.ConversationDeliveryReceipt,
+  ): types.ExecutionBinding {
+    return lookups.conversationDeliveryBinding(this.#core, context, receipt);
+  }
+
+  lookupConversation(context: ActorContext, reference: unknown, operationKey: string): types.ConversationLookup {
+    return lookups.lookupConversation(this.#core, context, reference, operationKey);
+  }
+
+  // Turns and the authority they run under, as the engine host reports and asks
+
+  authorizeExecution(
+    context: ActorContext,
+    threadId: string,
+    inputId: string,
+    input: readonly unknown[] = [],
+    serverId: string | undefined = access.serverOf(this.#core, threadId),
+  ): void {
+    executions.authorizeExecution(this.#core, context, threadId, inputId, input, serverId);
+  }
+
+  executionStarted(threadId: string, inputId: string, turnId?: string): void {
+    executions.executionStarted(this.#core, threadId, inputId, turnId);
+  }
+
+  executionContinuing(threadId: string, fromTurnId: string, inputId: string): void {
+    executions.executionContinuing(this.#core, threadId, fromTurnId, inputId);
+  }
+
+  executionContinued(threadId: string, fromTurnId: string, turnId?: string): void {
+    executions.executionContinued(this.#core, threadId, fromTurnId, turnId);
+  }
+
+  delegation(threadId: string, turnId: string, delegationId?: string): delegations.ConversationDelegation {
+    return delegations.delegation(this.#core, threadId, turnId, delegationId);
+  }
+
+  inputDelegation(threadId: string, inputId: string, expectedTurnId?: string): string | null {
+    return delegations.inputDelegation(this.#core, threadId, inputId, expectedTurnId);
+  }
+
+  executionSource(
+    threadId: string,
+    execution: Execution,
+  ): { turnId: string; delegation: delegations.ConversationDelegation } {
+    return delegations.executionSource(this.#core, threadId, execution);
+  }
+
+  /** Whom the usage of an input is counted to. It confers nothing. */
+  usageSubmission(threadId: string, inputId: string): executions.UsageSubmission | null {
+    return executions.usageSubmission(this.#core, threadId, inputId);
+  }
+
+  modelExecutionAuthority(threadId: string, inputId: string): executions.ModelExecutionAuthority {
+    return executions.modelExecutionAuthority(this.#core, threadId, inputId);
+  }
+
+  admittedExecution(threadId: string, inputId: string): Promise<{ turnId: string | null }> {
+    return executions.admittedExecution(this.#core, threadId, inputId);
+  }
+
+  executionContext(
+    threadId: string,
+    execution: Execution,
+  ): Promise<{ context: ActorContext; authorityId: string; turnId: string | null }> {
+    return executions.executionContext(this.#core, threadId, execution);
+  }
+
+  turnOrigin(threadId: string, turnId: string): types.InputOrigin | null {
+    return this.#core.orchestration.turnOrigin(threadId, turnId);
+  }
+
+  // What a turn does with other conversations
+
+  tool(threadId: string, turnId: string, name: string, args: unknown, delegationId?: string): Promise<unknown> {
+    return tools.tool(this.#core, threadId, turnId, name, args, delegationId);
+  }
+
+  referenceContext(context: ActorContext, input: readonly unknown[]): Promise<references.ReferenceContext | null> {
+    return references.referenceContext(this.#core, context, input);
+  }
+
+  queuedReferenceContext(
+    threadId: string,
+    inputId: string,
+    input: readonly unknown[],
+  ): Promise<references.ReferenceContext | null> {
+    return references.queuedReferenceContext(this.#core, threadId, inputId, input);
+  }
+
+  orchestrationView(
+    context: ActorContext,
+    threadId: string,
+    calls: unknown,
+  ): { threadId: string; calls: views.OrchestrationCallView[] } {
+    return views.orchestrationView(this.#core, context, threadId, calls);
+  }
+
+  threadTopology(threadId: string): views.ThreadTopology | null {
+    return views.threadTopology(this.#core, threadId);
+  }
+
+  reserveSpawn(operationId: string, delegation: delegations.ConversationDelegation): void {
+    budgets.reserveSpawn(this.#core, operationId, delegation);
+  }
+
+  spawnPreparation(operationId: string): unknown {
+    return handoffs.spawnPreparation(this.#core, operationId);
+  }
+
+  /** Keeps the first settings of a spawn, and answers them. */
+  prepareSpawn(operationId: string, settings: unknown): unknown {
+    return handoffs.prepareSpawn(this.#core, operationId, settings);
+  }
+
+  authorizeChild(delegation: delegations.ConversationDelegation, childThreadId: string, inputId: string): void {
+    handoffs.authorizeChild(this.#core, delegation, childThreadId, inputId);
+  }
+
+  notificationAuthority(batchId: string, authorityId: string): void {
+    handoffs.notificationAuthority(this.#core, batchId, authorityId);
+  }
+
+  notificationDelegation(batchId: string): delegations.ConversationDelegation | null {
+    return handoffs.notificationDelegation(this.#core, batchId);
+  }
+
+  queueOrchestrationAck(operationId: string): void {
+    handoffs.queueOrchestrationAck(this.#core, operationId);
+  }
+
+  pendingOrchestrationAcks(): string[] {
+    return handoffs.pendingOrchestrationAcks(this.#core);
+  }
+
+  acknowledgeOrchestration(operationId: string): void {
+    handoffs.acknowledgeOrchestration(this.#core, operationId);
+  }
+}

@@ -1,0 +1,28 @@
+import type { ActorContext } from "@quillmoor/identity-core/types";
+import type { CollaborationSubmission, TrustedSubmission } from "../core/types.ts";
+
+/**
+ * The submission as the engine host gets it. What the caller sent comes first, so that it can never stand in for the
+ * context and the check that this service vouches for.
+ */
+export function trustedSubmission(
+  context: ActorContext,
+  submission: CollaborationSubmission | undefined,
+  ownerPrefix: string,
+  assertCurrent: () => void,
+): TrustedSubmission {
+  return {
+    ...submission,
+    sender: submission?.sender ?? null,
+    actorContext: context,
+    resourceOwner: { id: submission?.resourceOwner?.id ?? ownerPrefix + context.actorId, assertCurrent },
+  };
+}
+
+/** Asks the engine host something that the caller may know before the call and must still be allowed to know after. */
+export async function checkedCall<Result>(check: () => void, call: () => Result | Promise<Result>): Promise<Result> {
+  check();
+  const result = await call();
+  check();
+  return result;
+}

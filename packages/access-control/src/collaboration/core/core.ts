@@ -1,0 +1,228 @@
+import type { ConversationRef } from "@quillmoor/appserver-protocol/collaboration";
+import { isText } from "@quillmoor/encoding/text-rules";
+import type { ActorContext } from "@quillmoor/identity-core/types";
+import type { SqlDatabase, SqlRow, SqlStatement } from "@quillmoor/sql/contract";
+import { preparedOnce } from "@quillmoor/sql/statements";
+import { openServerRepository } from "@quillmoor/storage-node/repository";
+import type { ServerDatabaseHandle } from "@quillmoor/storage-node/types";
+import type { ChannelAvatar } from "../../channels/channel-records.ts";
+import { callExtensionHook } from "../../channels/communication-extension.ts";
+import { NativeChannels } from "../../channels/native-channels.ts";
+import type { ActorStore } from "../../identity/actor-store.ts";
+import { ThreadOrchestrationLedger } from "../../orchestration/orchestration-ledger.ts";
+import type { DeliveryState } from "../network/delivery-pump.ts";
+import { allows, ownsResource } from "./access.ts";
+import { CollaborationError } from "./fields.ts";
+import { insertAudit } from "./ledger-writes.ts";
+import type {
+  AssistantThreads,
+  AttachedCrewContact,
+  AttachedCrewWork,
+  CollaborationService,
+  CollaborationSpaces,
+  CreationReceipts,
+  ExecutionPort,
+  ExecutionStorage,
+  PersonalAssistantHost,
+  ReadConversationOwner,
+} from "./types.ts";
+
+export interface CollaborationSettings {
+  /** A handle of the server database, or the path of this store's own older file. */
+  readonly source: ServerDatabaseHandle | string;
+  readonly actors: ActorStore;
+  readonly port: ExecutionPort | undefined;
+  readonly now: () => number;
+  readonly admittedActor: (actorId: string) => boolean;
+  readonly executionStorage: ExecutionStorage | undefined;
+  readonly resourceAccess: (context: ActorContext, ref: ConversationRef) => boolean;
+  readonly creationReceipts: CreationReceipts | undefined;
+  readonly readConversationOwner: ReadConversationOwner | undefined;
+  readonly delivery: DeliveryState;
+  /** Starts a delivery pass without waiting for it. */
+  readonly startPass: () => void;
+}
+
+interface AttachedParts {
+  assistantThreads?: AssistantThreads | undefined;
+  assistantHost?: PersonalAssistantHost | undefined;
+  spaces?: CollaborationSpaces | undefined;
+  crew?: { readonly contact: AttachedCrewContact; readonly work: AttachedCrewWork };
+  /** Whether the authority of an automation's run still holds. */
+  automationAuthorityAllowed?: ((delegationId: string) => boolean) | undefined;
+}
+
+/**
+ * What every room of the collaboration service stands on. Many instances live for one command only, so building one
+ * prepares no statement and starts nothing.
+ */
+export class CollaborationCore {
+  /** The service as extension hooks, the dispatcher and the stores built for one command know it. */
+  readonly service: CollaborationService;
+  readonly actors: ActorStore;
+  readonly port: ExecutionPort | undefined;
+  readonly now: () => number;
+  readonly admittedActor: (actorId: string) => boolean;
+  readonly resourceAccess: (context: ActorContext, ref: ConversationRef) => boolean;
+  readonly creationReceipts: CreationReceipts | undefined;
+  readonly readConversationOwner: ReadConversationOwner | undefined;
+
+  readonly database: SqlDatabase;
+  readonly outcome: ServerDatabaseHandle["outcome"];
+  /** The database file, where the storage can attach to it by its path. */
+  readonly location: string | undefined;
+  /** Whether somebody else owns the database, so that communication commands go through its serial writer. */
+  readonly managedStorage: boolean;
+  readonly channels: NativeChannels;
+  readonly orchestration: ThreadOrchestrationLedger;
+
+  readonly attached: AttachedParts = {};
+  /** Clients of the serial writer. None is opened once the service is closed: nobody would close it. */
+  readonly storage: {
+    /** The one that was given, or `owned` once that is open. */
+    execution?: ExecutionStorage | undefined;
+    owned?: ExecutionStorage;
+    communication?: ExecutionStorage;
+  };
+  readonly delivery: DeliveryState;
+  readonly startPass: () => void;
+  /** Conversation creations that the engine host is working on. */
+  readonly creations = new Set<Promise<unknown>>();
+
+  #closed = false;
+  #lastOperation: Promise<unknown> = Promise.resolve();
+  readonly #resources: DisposableStack;
+
+  constructor(service: CollaborationService, settings: CollaborationSettings) {
+    assertPort(settings.port);
+    this.service = service;
+    this.actors = settings.actors;
+    this.port = settings.port;
+    this.now = settings.now;
+    this.admittedActor = settings.admittedActor;
+    this.resourceAccess = settings.resourceAccess;
+    this.creationReceipts = settings.creationReceipts;
+    this.readConversationOwner = settings.readConversationOwner;
+    this.storage = { execution: settings.executionStorage };
+    this.delivery = settings.delivery;
+    this.startPass = settings.startPass;
+
+    using resources = new DisposableStack();
+    const repository = openServerRepository(settings.source, "actor-collaboration");
+    resources.defer(() => repository.close());
+    this.database = repository.database;
+    this.outcome = repository.outcome;
+    this.location = repository.location;
+    this.managedStorage = typeof settings.source !== "string";
+    this.orchestration = new ThreadOrchestrationLedger(this.database, this.now);
+    this.channels = this.#openChannels();
+    resources.defer(this.actors.registerResourceAuthority((resource) => ownsResource(this, resource)));
+    resources.defer(this.actors.onIdentityChanged((actorId) => this.channels.identityChanged(actorId)));
+    this.#resources = resources.move();
+  }
+
+  #openChannels(): NativeChannels {
+    const { service, database } = this;
+    const channels = new NativeChannels(
+      database,
+      this.actors,
+      (actorId) => !this.#closed && this.admittedActor(actorId),
+      (context, targetActorId) => allows(this, context, targetActorId, "message.send"),
+      () => this.attached.crew?.contact.hasSpaces ?? false,
+    );
+    channels.groupDisplayTitle = (id) => callExtensionHook("groupDisplayTitle", service, database, id) ?? null;
+    // The channels take neither answer on trust.
+    channels.avatarForSender = (subject, scope) =>
+      (callExtensionHook("avatar", service, database, subject, scope) ?? null) as ChannelAvatar | null;
+    channels.humanForExternalSender = (sender, scope) =>
+      (callExtensionHook("senderHuman", service, database, sender, scope) ?? null) as string | null;
+    return channels;
+  }
+
+  get closed(): boolean {
+    return this.#closed;
+  }
+
+  /** The engine host, where there is one. */
+  get execution(): ExecutionPort {
+    if (!this.port) throw new CollaborationError(409, "execution_unavailable");
+    return this.port;
+  }
+
+  get crew(): AttachedCrewContact {
+    return this.#crewRules.contact;
+  }
+
+  get crewWork(): AttachedCrewWork {
+    return this.#crewRules.work;
+  }
+
+  get #crewRules(): NonNullable<AttachedParts["crew"]> {
+    if (!this.attached.crew) throw new CollaborationError(503, "crew_unavailable");
+    return this.attached.crew;
+  }
+
+  /** Fills a slot that takes one part at a time, and answers how to empty it again. */
+  attach<Slot extends "assistantThreads" | "assistantHost" | "spaces">(
+    slot: Slot,
+    part: AttachedParts[Slot],
+    refusal: string,
+  ): () => void {
+    if (this.attached[slot]) throw new Error(refusal);
+    this.attached[slot] = part;
+    return () => {
+      if (this.attached[slot] === part) this.attached[slot] = undefined;
+    };
+  }
+
+  attachCrew(contact: AttachedCrewContact, work: AttachedCrewWork): void {
+    if (this.attached.crew) throw new Error("Crew rules already attached");
+    this.attached.crew = { contact, work };
+  }
+
+  /** The statement of a constant text, prepared at its first use and then kept. */
+  sql<Row = SqlRow>(text: string): SqlStatement<Row> {
+    return preparedOnce<Row>(this.database, text);
+  }
+
+  audit(action: string, actorId: string, resourceId: string, detail: unknown): void {
+    insertAudit(this.database, { action, actorId, resourceId, detail, at: this.now() });
+  }
+
+  /**
+   * Runs the operation after all earlier ones: delivery passes, cancellations and the writes of started turns. The
+   * failure of one does not stop those behind it. An operation must not wait for another one: it would wait for ever.
+   */
+  serial<Result>(operation: () => Promise<Result>): Promise<Result> {
+    const result = this.#lastOperation.then(operation);
+    this.#lastOperation = result.catch(() => {
+      // Whoever asked for the operation hears of its failure through `result`.
+    });
+    return result;
+  }
+
+  async close(): Promise<void> {
+    if (this.#closed) return;
+    this.#closed = true;
+    clearInterval(this.delivery.timer);
+    await Promise.allSettled(this.creations);
+    await this.#lastOperation;
+    try {
+      await this.storage.owned?.close();
+    } finally {
+      try {
+        await this.storage.communication?.close();
+      } finally {
+        this.#resources.dispose();
+      }
+    }
+  }
+}
+
+function assertPort(port: ExecutionPort | null | undefined): void {
+  if (port === undefined) return;
+  const hostId: unknown = port?.hostId;
+  if (!isText(hostId, { max: 256, blank: false, controls: "no C0" })) {
+    throw new CollaborationError(500, "execution_host_required");
+  }
+}

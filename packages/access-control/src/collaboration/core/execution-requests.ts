@@ -1,0 +1,176 @@
+import { sha256Hex } from "@quillmoor/encoding/digests";
+import type { ActorContext } from "@quillmoor/identity-core/types";
+import { hostOf, requireAction } from "./access.ts";
+import type { CollaborationCore } from "./core.ts";
+import { legacyRequestHostId } from "./execution-state.ts";
+import { CollaborationError, fields, record, text } from "./fields.ts";
+import { insertExecutionRequest } from "./ledger-writes.ts";
+import { message } from "./request-lookups.ts";
+import { binding } from "./run-bindings.ts";
+import type { ExecutionBinding, ExecutionIntent, ExecutionRequestRow, SendResult } from "./types.ts";
+
+export function executionIntent(value: unknown): ExecutionIntent {
+  const intent = record(value);
+  fields(intent, ["mode", "expectedTurnId"]);
+  const { mode, expectedTurnId } = intent;
+  if (mode === "steer") return { mode, expectedTurnId: text(expectedTurnId) };
+  if (mode !== "queue") throw new CollaborationError(400, "invalid_execution_mode");
+  if (expectedTurnId !== undefined) throw new CollaborationError(400, "unexpected_turn");
+  return { mode };
+}
+
+/**
+ * Asks a session actor to work on messages that both sides know. What the request was allowed by is written down with
+ * it: whoever hands it over compares the target's generation, its binding and both memberships once more. Runs in the
+ * transaction of its send.
+ */
+export function createRequest(
+  core: CollaborationCore,
+  context: ActorContext,
+  targetActorId: string,
+  messageIds: readonly unknown[],
+  execution: unknown,
+): string {
+  const intent = executionIntent(execution);
+  requireAction(core, context, targetActorId, `execution.${intent.mode}`);
+  const target = core.actors.get(targetActorId);
+  const run = binding(core, targetActorId);
+  if (target?.kind !== "session" || !run) throw new CollaborationError(409, "session_not_bound");
+  const ids = inputIds(messageIds);
+  const memberships = inputMemberships(core, context, targetActorId, ids);
+
+  const requestId = insertExecutionRequest(
+    core.database,
+    {
+      requesterId: context.actorId,
+      requesterGeneration: context.generation,
+      targetId: targetActorId,
+      targetGeneration: target.generation,
+      bindingEpoch: run.epoch,
+      threadId: run.threadId,
+      mode: intent.mode,
+      expectedTurnId: intent.mode === "steer" ? intent.expectedTurnId : null,
+      createdAt: core.now(),
+      targetKind: "actor",
+      hostId: run.hostId,
+    },
+    ids,
+  );
+  for (const [channelId, { requesterEpoch, targetEpoch }] of memberships) {
+    core
+      .sql(`
+        INSERT INTO actor_channel_execution_membership (request_id, channel_id, requester_epoch, target_epoch)
+        VALUES (?, ?, ?, ?)`)
+      .run(requestId, channelId, requesterEpoch, targetEpoch);
+  }
+  return requestId;
+}
+
+const INPUTS_MAX = 32;
+
+function inputIds(messageIds: readonly unknown[]): string[] {
+  const distinct = new Set(messageIds);
+  if (distinct.size === 0 || distinct.size > INPUTS_MAX || distinct.size < messageIds.length) {
+    throw new CollaborationError(400, "invalid_inputs");
+  }
+  return messageIds.map((id) => text(id));
+}
+
+interface Membership {
+  readonly requesterEpoch: string;
+  readonly targetEpoch: string;
+}
+
+/** Refuses messages that are not both parties' own, and answers their membership in every channel these come from. */
+function inputMemberships(
+  core: CollaborationCore,
+  context: ActorContext,
+  targetActorId: string,
+  messageIds: readonly string[],
+): Map<string, Membership> {
+  const memberships = new Map<string, Membership>();
+  for (const id of messageIds) {
+    const input = message(core, id);
+    if (!input) throw inputNotVisible();
+    const parties = [input.author_id, input.target_id];
+    if (input.target_kind === "channel") {
+      memberships.set(input.channel_id, sharedMembership(core, context, targetActorId, input.channel_id));
+    } else if (!parties.includes(context.actorId) || !parties.includes(targetActorId)) {
+      throw inputNotVisible();
+    }
+  }
+  return memberships;
+}
+
+function sharedMembership(
+  core: CollaborationCore,
+  context: ActorContext,
+  targetActorId: string,
+  channelId: string,
+): Membership {
+  const requesterEpoch = core.channels.memberEpoch(channelId, context.actorId);
+  const targetEpoch = core.channels.memberEpoch(channelId, targetActorId);
+  const mayForward = core.actors.allows(context, "channel.forward-input");
+  if (!mayForward || requesterEpoch === null || targetEpoch === null) throw inputNotVisible();
+  return { requesterEpoch, targetEpoch };
+}
+
+function inputNotVisible(): CollaborationError {
+  return new CollaborationError(403, "input_not_visible");
+}
+
+/**
+ * Runs a send once per key of its actor. The payload lists everything that matters of the request, in a fixed order
+ * and from normalized values: its digest is compared with later repeats for ever. Permissions are checked before, on
+ * a repeat too; what a new send costs belongs into `create`, so that a repeat costs nothing.
+ */
+export function dedupe(
+  core: CollaborationCore,
+  context: ActorContext,
+  key: unknown,
+  payload: readonly unknown[],
+  create: () => { readonly messageId: string | null; readonly requestId: string | null },
+): SendResult {
+  const idempotencyKey = text(key, 128);
+  const fingerprint = sha256Hex(JSON.stringify(payload));
+  return core.database.transaction(() => {
+    const sent = sendOf(core, context.actorId, idempotencyKey);
+    if (sent && sent.fingerprint !== fingerprint) throw new CollaborationError(409, "idempotency_key_reused");
+    if (sent) return { messageId: sent.messageId, requestId: sent.requestId, replayed: true };
+    const { messageId, requestId } = create();
+    core
+      .sql(`
+        INSERT INTO actor_send_keys (actor_id, idempotency_key, fingerprint, message_id, request_id)
+        VALUES (?, ?, ?, ?, ?)`)
+      .run(context.actorId, idempotencyKey, fingerprint, messageId, requestId);
+    return { messageId, requestId, replayed: false };
+  });
+}
+
+export interface StoredSend {
+  readonly fingerprint: string;
+  readonly messageId: string | null;
+  readonly requestId: string | null;
+}
+
+/** What an actor sent under a key. */
+export function sendOf(core: CollaborationCore, actorId: string, key: string): StoredSend | null {
+  return (
+    core
+      .sql<StoredSend>(`
+        SELECT fingerprint, message_id AS messageId, request_id AS requestId
+        FROM actor_send_keys WHERE actor_id = ? AND idempotency_key = ?`)
+      .get(actorId, key) ?? null
+  );
+}
+
+/** Where the request runs, as the engine host is told. */
+export function executionBinding(core: CollaborationCore, request: ExecutionRequestRow): ExecutionBinding {
+  const { target_id: actorId, thread_id: threadId, mode } = request;
+  const epoch = Number(request.binding_epoch);
+  if (request.target_kind !== "conversation") {
+    return { actorId, hostId: request.host_id ?? legacyRequestHostId, threadId, epoch, mode };
+  }
+  const serverId = request.server_id!;
+  return { actorId, hostId: hostOf(core, serverId), threadId, epoch, mode, serverId };
+}

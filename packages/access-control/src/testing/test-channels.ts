@@ -26,8 +26,9 @@ export class TestChannels {
   }
 
   human(displayName: string): ActorContext {
+    const subject = Buffer.from(displayName).toString("hex");
     const expiresAt = this.clock.time + DAY;
-    return this.actors.resolveHuman({ provider: "directory", subject: displayName, displayName, expiresAt })!;
+    return this.actors.resolveHuman({ provider: "directory", subject, displayName, expiresAt })!;
   }
 
   bot(displayName: string): ActorContext {

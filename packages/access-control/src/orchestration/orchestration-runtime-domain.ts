@@ -1,0 +1,30 @@
+import type { ServerDatabaseHandle } from "@quillmoor/storage-node/types";
+import type { Answer } from "../collaboration/core/types.ts";
+import type { OrchestrationMethod } from "./orchestration-runtime-contract.ts";
+import { OrchestrationRuntimeState, type RuntimeOperations } from "./orchestration-runtime-state.ts";
+import { runtimeQueries } from "./runtime-queries.ts";
+import { runtimeThreadOperations } from "./runtime-thread-operations.ts";
+
+const operations: Partial<RuntimeOperations> = { ...runtimeQueries, ...runtimeThreadOperations };
+
+export interface OrchestrationRuntimeDomain {
+  /** Runs one operation. Its host sends the next one only when this has settled. */
+  execute(request: { readonly method: OrchestrationMethod; readonly payload: unknown }): Promise<unknown>;
+  /** Releases the services that operations keep; the database is the host's to close. */
+  close(): Promise<void>;
+}
+
+/** The storage side of the orchestration storage, over a server database that its host lends it. */
+export function orchestrationRuntimeDomain(source: ServerDatabaseHandle): OrchestrationRuntimeDomain {
+  const state = new OrchestrationRuntimeState(source);
+  return {
+    async execute({ method, payload }) {
+      const operation = operations[method] as OperationOfAnyPayload | undefined;
+      if (!operation) throw new Error("Unsupported orchestration storage operation");
+      return operation(state, payload);
+    },
+    close: () => state.services.disposeAsync(),
+  };
+}
+
+type OperationOfAnyPayload = (state: OrchestrationRuntimeState, payload: unknown) => Answer<unknown>;

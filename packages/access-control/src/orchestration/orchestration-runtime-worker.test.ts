@@ -1,0 +1,96 @@
+import assert from "node:assert/strict";
+import { writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { type TestContext, test } from "node:test";
+import { pathToFileURL } from "node:url";
+import { openTestServerFile } from "@quillmoor/storage-node/testing/server-database";
+import { installCommunicationExtension } from "../channels/communication-extension.ts";
+import { openOrchestrationRuntimeCompanion } from "./orchestration-runtime-companion.ts";
+
+function openStorage(t: TestContext) {
+  const { database, location } = openTestServerFile(t);
+  const storage = openOrchestrationRuntimeCompanion(location);
+  t.after(() => storage.close().catch(() => {}));
+  return { storage, database, location };
+}
+
+test("requests made before the start are served in order, as many as fit, and a close lets them finish", async (t) => {
+  const lost = t.mock.method(console, "error", () => {});
+  const { storage } = openStorage(t);
+  const observed = Array.from({ length: 128 }, (_, index) =>
+    storage.observe({ threadId: "thread", rootTurnId: null, turnId: null, state: `state ${index}` }, index),
+  );
+  await assert.rejects(storage.pendingAcks(), { message: "Orchestration storage queue is full" });
+  await observed[0];
+  const threads = storage.targets(true, 0);
+  const closing = storage.close();
+  await assert.rejects(storage.pendingAcks(), { message: "Orchestration storage is closing" });
+  assert.equal(storage.close(), closing);
+  await closing;
+  assert.deepEqual(await threads, ["thread"]);
+  assert.equal(lost.mock.callCount(), 0);
+});
+
+test("an operation waits for a lock of 100 ms, and gives up on one that lasts", async (t) => {
+  const { storage, database } = openStorage(t);
+  await storage.start();
+  database.exec("BEGIN IMMEDIATE");
+  const claim = storage.claimTitleWrite("operation");
+  setTimeout(() => database.exec("COMMIT"), 100);
+  assert.equal(await claim, false);
+
+  database.exec("BEGIN IMMEDIATE");
+  const started = performance.now();
+  await assert.rejects(storage.claimTitleWrite("operation"), { message: "database is locked" });
+  assert.ok(performance.now() - started >= 5000);
+  database.exec("COMMIT");
+  assert.equal(await storage.claimTitleWrite("operation"), false);
+});
+
+for (const [why, prepare, message] of [
+  ["the file is missing", () => "/nowhere/server.sqlite", "Managed Server database is unavailable"],
+  ["the path is relative", () => "server.sqlite", "Managed Server database is unavailable"],
+  [
+    "the file isn't managed",
+    (t: TestContext) => {
+      const { database, location } = openTestServerFile(t);
+      database.exec("PRAGMA journal_mode=DELETE");
+      return location;
+    },
+    "Orchestration worker requires managed WAL storage",
+  ],
+] as const) {
+  test(`the process survives a start that nobody awaits when ${why}`, async (t) => {
+    const logged = Promise.withResolvers<void>();
+    const lost = t.mock.method(console, "error", () => logged.resolve());
+    const storage = openOrchestrationRuntimeCompanion(prepare(t));
+    await logged.promise;
+    await assert.rejects(storage.pendingAcks(), { message });
+    await assert.rejects(storage.close(), { message });
+    assert.equal(lost.mock.callCount(), 1);
+  });
+}
+
+test("a worker that dies fails what is pending and all that comes after", async (t) => {
+  const lost = t.mock.method(console, "error", () => {});
+  const { location } = openTestServerFile(t);
+  // The worker loads the extension of the thread that starts it; this one lets the test end it at its word.
+  const extension = pathToFileURL(join(dirname(location), "extension.mjs"));
+  writeFileSync(
+    extension,
+    `export const communicationExtension = {};
+     new BroadcastChannel("end of the worker").onmessage = () => process.exit(0);`,
+  );
+  installCommunicationExtension({}, extension.href);
+  const { storage, database } = openStorage(t);
+  await storage.start();
+  database.exec("BEGIN IMMEDIATE");
+  const pending = [storage.claimTitleWrite("a"), storage.claimTitleWrite("b")];
+  const word = new BroadcastChannel("end of the worker");
+  word.postMessage("end");
+  word.close();
+  for (const request of pending) await assert.rejects(request, { message: "Orchestration storage worker exited" });
+  await assert.rejects(storage.pendingAcks(), { message: "Orchestration storage worker exited" });
+  assert.equal(lost.mock.callCount(), 1);
+  database.exec("COMMIT");
+});

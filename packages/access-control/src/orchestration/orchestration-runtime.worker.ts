@@ -1,0 +1,74 @@
+import { existsSync } from "node:fs";
+import { isAbsolute } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
+import { parentPort, workerData } from "node:worker_threads";
+import { isBusy } from "@quillmoor/sqlite-node/errors";
+import { attachServerDatabase } from "@quillmoor/storage-node/attach";
+import { loadCommunicationExtension } from "../channels/communication-extension.ts";
+import {
+  type OrchestrationStorageReply,
+  type OrchestrationStorageRequest,
+  type OrchestrationWorkerData,
+  orchestrationRuntimeRequest,
+  type StorageFailure,
+} from "./orchestration-runtime-contract.ts";
+import { orchestrationRuntimeDomain } from "./orchestration-runtime-domain.ts";
+
+/** How long an operation is tried again while another connection holds the file, and the wait between two tries. */
+const PATIENCE_MS = 5000;
+const PAUSE_MS = 5;
+
+const port = parentPort;
+const { path, extensionModule } = (workerData ?? {}) as Partial<OrchestrationWorkerData>;
+if (!port || !path || !isAbsolute(path) || !existsSync(path)) {
+  throw new Error("Managed Server database is unavailable");
+}
+if (extensionModule) await loadCommunicationExtension(extensionModule);
+const { close: closeDatabase, ...source } = attachServerDatabase(path);
+const domain = orchestrationRuntimeDomain(source);
+let closed = false;
+
+let lastTurn = Promise.resolve();
+port.on("message", (request: OrchestrationStorageRequest) => {
+  lastTurn = lastTurn.then(() => answer(request));
+});
+reply({ type: "ready" });
+
+async function answer({ id, method, payload }: OrchestrationStorageRequest): Promise<void> {
+  try {
+    if (closed) throw new Error("Orchestration storage is closed");
+    const result = method === "close" ? await close() : await execute(method, payload);
+    reply(result === undefined ? { id } : { id, result });
+  } catch (error) {
+    const { message, code, status }: StorageFailure = Object(error);
+    reply({ id, error: { message, code, status } });
+    return;
+  }
+  if (closed) port?.close();
+}
+
+async function execute(method: string, payload: unknown): Promise<unknown> {
+  const request = orchestrationRuntimeRequest(method, payload);
+  const deadline = performance.now() + PATIENCE_MS;
+  while (true) {
+    try {
+      return await domain.execute(request);
+    } catch (error) {
+      if (!isBusy(error) || performance.now() >= deadline) throw error;
+    }
+    await pause(PAUSE_MS);
+  }
+}
+
+async function close(): Promise<void> {
+  try {
+    await domain.close();
+  } finally {
+    closed = true;
+    closeDatabase();
+  }
+}
+
+function reply(message: OrchestrationStorageReply): void {
+  port?.postMessage(message);
+}

@@ -1,0 +1,74 @@
+import type { SqlDatabase } from "@quillmoor/sql/contract";
+import { preparedOnce } from "@quillmoor/sql/statements";
+import { authorityOfExecution, authorityOfTurn } from "../collaboration/core/authority-queries.ts";
+import type { OrchestrationRuntimeState, RuntimeOperations } from "./orchestration-runtime-state.ts";
+import { notificationAuthorityIdSql } from "./parent-notices.ts";
+
+/** The operations over the thread ledger. */
+export const runtimeThreadOperations: RuntimeOperations<
+  "finishTitleWrite" | "observe" | "executionAuthority" | "targets" | "work"
+> = {
+  finishTitleWrite: (state, { toolCallKey, result }) => {
+    state.ledger().finish(toolCallKey, result);
+  },
+
+  observe: (state, { snapshot, now }) => state.ledger(now).observeSnapshot(snapshot),
+
+  executionAuthority: (state, { threadId, execution }) => {
+    const { database } = state;
+    const { turnId } = execution;
+    const row = authorityOfExecution(database, threadId, execution);
+    if (!row) return null;
+    const execution_relation = state.ledger().relation(threadId);
+    if (!turnId) return { ...row, execution_relation };
+    const startedTurn = row.thread_id === threadId && row.turn_id === turnId;
+    if (!startedTurn && authorityOfTurn(database, threadId, turnId)?.id !== row.id) return null;
+    return { ...row, turn_id: turnId, execution_relation };
+  },
+
+  /** The threads worth looking at, each once: those that were seen running, those that should run, those awaited. */
+  targets: (state, { includeTerminal, now }) => {
+    const ledger = state.ledger(now);
+    const awaited = ledger.activeWaits().flatMap(({ targetThreadIds }) => targetThreadIds);
+    return [
+      ...new Set([
+        ...ledger.observedRuntimeThreads(includeTerminal),
+        ...relatedThreads(state.database, includeTerminal),
+        ...awaited,
+      ]),
+    ];
+  },
+
+  work: (state, { now }) => {
+    expireNotices(state, now);
+    const ledger = state.ledger(now);
+    return { waits: ledger.activeWaits(), notifications: ledger.dueNotifications() };
+  },
+};
+
+function relatedThreads(database: SqlDatabase, includeTerminal: boolean): string[] {
+  const unsettled = includeTerminal ? "" : "WHERE runtime_status NOT IN ('idle', 'error')";
+  // Sorted after the filter (hence the "+"): in key order SQLite would jump through the whole table.
+  return preparedOnce<{ threadId: string }>(
+    database,
+    `SELECT thread_id AS threadId FROM quillmoor_thread_relations ${unsettled} ORDER BY +thread_id`,
+  )
+    .all()
+    .map(({ threadId }) => threadId);
+}
+
+/** Retires the due notices whose authority has run out, unless a live automation run still holds its root. */
+function expireNotices({ database, hasAutomations }: OrchestrationRuntimeState, now: number): void {
+  const isHeld = `EXISTS (
+    SELECT 1 FROM automation_delegations AS held JOIN automation_runs AS run ON run.key = held.run_key
+    WHERE run.state IN ('admitted', 'running', 'unknown') AND held.authority_id = coalesce(
+      (SELECT root_authority_id FROM quillmoor_delegation_roots WHERE authority_id = authority.id), authority.id))`;
+  preparedOnce(
+    database,
+    `UPDATE quillmoor_parent_notification_batches SET state = 'expired'
+     WHERE state = 'pending' AND (deliver_after_ms <= ?1 OR max_deadline_ms <= ?1) AND EXISTS (
+       SELECT 1 FROM conversation_authorities AS authority
+       WHERE authority.id = ${notificationAuthorityIdSql} AND authority.expires_at <= ?1
+         ${hasAutomations ? `AND NOT ${isHeld}` : ""})`,
+  ).run(now);
+}

@@ -31,8 +31,12 @@ export function createPrivateFile(path: string): boolean {
 
 /** A regular file of the running user that nobody else may touch. Windows has neither owner nor mode to test. */
 export function isPrivateFile(stats: Stats): boolean {
-  if (!stats.isFile()) return false;
-  return windows || ((stats.mode & 0o077) === 0 && stats.uid === process.getuid?.());
+  return isClosedToOthers(stats) && (windows || stats.uid === process.getuid?.());
+}
+
+/** A regular file that only its owner may touch, whoever that is. */
+export function isClosedToOthers(stats: Stats): boolean {
+  return stats.isFile() && (windows || (stats.mode & 0o077) === 0);
 }
 
 /** Looks at the path itself and never opens it: closing a descriptor would drop SQLite's locks on the file. */

@@ -1,0 +1,16 @@
+// A process of its own that takes a lock when told to on its standard input, and keeps it until it is killed.
+import { lockFileExclusive } from "./locks.ts";
+import { acquireProcessWriter } from "./writer-lock.ts";
+
+const [kind, path] = process.argv.slice(2) as ["writer" | "short", string];
+
+console.log("ready");
+process.stdin.once("data", async () => {
+  try {
+    if (kind === "writer") acquireProcessWriter(path);
+    else await lockFileExclusive(path, { retries: 0 });
+    console.log("held");
+  } catch (error) {
+    console.log((error as { code?: string }).code);
+  }
+});

@@ -18,15 +18,18 @@ export function resolveHuman(core: ActorCore, verified: unknown): ActorContext |
     if (known?.displayName === principal.displayName) return loginContext(known, principal);
   }
 
-  let registered = false;
-  const context = core.write(() => {
+  let newcomer = false;
+  const human = core.write(() => {
     const known = findHuman(core, principal);
-    if (known && !mayAct(known)) return null;
-    if (known) rename(core, known, principal.displayName);
-    else registered = true;
-    return loginContext(known ?? register(core, principal), principal);
+    newcomer = known === null;
+    if (!known) return register(core, principal);
+    if (!mayAct(known)) return null;
+    rename(core, known, principal.displayName);
+    return known;
   });
-  if (registered && context) {
+  if (!human) return null;
+  const context = loginContext(human, principal);
+  if (newcomer) {
     notify(core.registrationListeners, [principal, context], "Human registration credential adapter failed");
   }
   return context;

@@ -1,0 +1,23 @@
+import assert from "node:assert/strict";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { test } from "node:test";
+import { fileURLToPath, pathToFileURL } from "node:url";
+import type { LockMethods } from "../packages/sqlite-node/src/lock.worker.ts";
+import { ownerEntry, WorkerOwner } from "../packages/worker-owner/src/client.ts";
+import { bundleWorkers } from "./bundle.ts";
+
+test("a bundled worker is found beside its caller and runs on its own", async (t) => {
+  const directory = mkdtempSync(join(tmpdir(), "build-"));
+  t.after(() => rmSync(directory, { recursive: true }));
+  const source = fileURLToPath(new URL("../packages/sqlite-node/src/lock.worker.ts", import.meta.url));
+  await bundleWorkers([source], directory);
+
+  const caller = pathToFileURL(join(directory, "program.mjs"));
+  const { owner } = await WorkerOwner.open<LockMethods>(ownerEntry(caller, "lock"), { name: "Lock files" });
+  const path = join(directory, "document.lock");
+  assert.equal(await owner.call.exclusive(path), 1);
+  assert.equal(await owner.call.exclusive(path), null);
+  await owner.close();
+});

@@ -1,0 +1,27 @@
+import { globSync } from "node:fs";
+import { basename } from "node:path";
+import { build } from "esbuild";
+
+/** Every worker program of the project, by its path from the root. */
+export function workerPrograms(): string[] {
+  return globSync("{packages,plugins,headless-server}/**/*.worker.ts", {
+    exclude: (name) => name === "node_modules",
+  }).sort();
+}
+
+/** Bundles each worker "<name>.worker.ts" into the directory as "<name>-worker.mjs", where its callers look for it. */
+export async function bundleWorkers(workers: readonly string[], directory: string): Promise<void> {
+  await build({
+    entryPoints: workers.map((path) => ({ in: path, out: `${basename(path, ".worker.ts")}-worker` })),
+    outdir: directory,
+    // Runs as a module wherever it is copied, with no package.json beside it.
+    outExtension: { ".js": ".mjs" },
+    bundle: true,
+    platform: "node",
+    target: "node24",
+    format: "esm",
+    // Errors are rebuilt by class name on the other side of a port.
+    keepNames: true,
+    sourcemap: true,
+  });
+}

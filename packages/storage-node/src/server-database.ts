@@ -1,0 +1,163 @@
+import { existsSync, mkdirSync } from "node:fs";
+import { join } from "node:path";
+import type { DatabaseSync } from "node:sqlite";
+import { syncDirectory } from "@quillmoor/private-files/private-files";
+import { openConnection } from "@quillmoor/sqlite-node/connection";
+import { SqliteLifecycleError } from "@quillmoor/sqlite-node/errors";
+import { type ManagedDatabaseOutcome, openManagedDatabase } from "@quillmoor/sqlite-node/open";
+import { createBackup, finishRecovery, pruneBackups } from "@quillmoor/sqlite-node/recovery";
+import { nodeSqlDatabase } from "@quillmoor/sqlite-node/sql-database";
+import { acquireProcessWriter } from "@quillmoor/sqlite-node/writer-lock";
+import { closeAllSync } from "@quillmoor/worker-owner/close-all";
+import { serverMigrationComposition } from "./composition-registry.ts";
+import { applyExtensionFamilies, verifyExtensionFamilies } from "./extension-families.ts";
+import { adoptServerLineage } from "./lineage-adoption.ts";
+import { planServerOpen, readServerLedger } from "./server-open-plan.ts";
+import { coreSchemaValidator } from "./server-schema.ts";
+import type { ServerDatabaseOwner, ServerLineage, ServerMigrationComposition } from "./types.ts";
+
+const BACKUPS_KEPT = 3;
+
+/**
+ * Makes the caller the one owner of a server directory, with its database created or brought up to date. While
+ * somebody else is, it fails at once with code "ELOCKED".
+ */
+export async function openServerDatabase(directory: string): Promise<ServerDatabaseOwner> {
+  const composition = serverMigrationComposition();
+  verifyExtensionFamilies(composition);
+  mkdirSync(directory, { recursive: true, mode: 0o700 });
+  const unlock = acquireProcessWriter(join(directory, "server.lock"));
+  try {
+    const location = join(directory, "quillmoor-server.sqlite");
+    const { connection, outcome } = openDirectory(directory, location, composition);
+    return {
+      database: nodeSqlDatabase(connection),
+      outcome,
+      location,
+      contract: composition.contract,
+      close: closeOnce(connection, unlock),
+    };
+  } catch (error) {
+    unlock();
+    throw error;
+  }
+}
+
+function closeOnce(connection: DatabaseSync, unlock: () => void): () => Promise<void> {
+  let closed = false;
+  return async () => {
+    if (closed) return;
+    closed = true;
+    closeAllSync([() => connection.close(), unlock]);
+  };
+}
+
+interface OpenServerFile {
+  readonly connection: DatabaseSync;
+  readonly outcome: ManagedDatabaseOutcome;
+}
+
+function openDirectory(directory: string, path: string, composition: ServerMigrationComposition): OpenServerFile {
+  const importDirectory = join(directory, ".server-import");
+  rollBackInterruptedWrite(path);
+  if (existsSync(importDirectory)) requireServerDatabase(path);
+  const { connection, outcome } = openFile(path, composition);
+  try {
+    // Only now that the database has its ledger: from here on the directory is refused without it.
+    mkdirSync(importDirectory, { recursive: true, mode: 0o700 });
+    syncDirectory(directory);
+    return { connection, outcome };
+  } catch (error) {
+    connection.close();
+    throw error;
+  }
+}
+
+/** An opener killed while it created the file can leave changes that only a writing connection takes back. */
+function rollBackInterruptedWrite(path: string): void {
+  if (!existsSync(path) || !existsSync(`${path}-journal`)) return;
+  try {
+    openConnection(path).close();
+  } catch {
+    // Whoever reads the file next says what is wrong with it.
+  }
+}
+
+/** A directory that once had a database never silently gets a new, empty one. */
+function requireServerDatabase(path: string): void {
+  if (!existsSync(path)) {
+    throw new SqliteLifecycleError(
+      "io",
+      "Consolidated Server database is missing; preserve recovery files and restore the owner",
+    );
+  }
+  if (readServerLedger(path) === null) {
+    throw new SqliteLifecycleError(
+      "history-mismatch",
+      "Consolidated Server ledger is missing; refusing to reinitialize",
+    );
+  }
+}
+
+function openFile(path: string, composition: ServerMigrationComposition): OpenServerFile {
+  const plan = planServerOpen(path, composition);
+  const adoption = plan.adopt ? adoptLineage(path, composition, plan.adopt) : null;
+  const chain = adoption ? composition.canonical : plan.chain;
+  const { database: connection, outcome } = openManagedDatabase({
+    path,
+    migrations: chain,
+    legacyPolicy: "reject",
+    validateSchema: coreSchemaValidator(composition, chain),
+    backup: { keep: BACKUPS_KEPT },
+  });
+  try {
+    let backupPath = adoption?.backupPath ?? outcome.backupPath;
+    const extended = applyExtensionFamilies(connection, composition, chain, () => {
+      if (outcome.status !== "fresh") backupPath ??= backUp(connection, path, chain.length);
+    });
+    const status = statusOf(outcome.status, adoption, extended);
+    return { connection, outcome: { ...outcome, status, ...(backupPath !== undefined && { backupPath }) } };
+  } catch (error) {
+    connection.close();
+    throw error;
+  }
+}
+
+interface LineageAdoption {
+  /** Whether the file had yet to reach the end of its old history. */
+  readonly completed: boolean;
+  readonly backupPath: string;
+}
+
+function adoptLineage(
+  path: string,
+  composition: ServerMigrationComposition,
+  lineage: Required<ServerLineage>,
+): LineageAdoption {
+  const { database, outcome } = openManagedDatabase({ path, migrations: lineage.migrations, legacyPolicy: "reject" });
+  database.close();
+  // A record that the clean-up couldn't delete names a backup with the old history, which the canonical chain refuses.
+  finishRecovery(path);
+  const adoptionBackup = adoptServerLineage(path, composition, lineage, BACKUPS_KEPT);
+  return { completed: outcome.status !== "up-to-date", backupPath: outcome.backupPath ?? adoptionBackup };
+}
+
+function backUp(connection: DatabaseSync, path: string, version: number): string | undefined {
+  const backupPath = createBackup(connection, path, version) ?? undefined;
+  try {
+    if (backupPath !== undefined) pruneBackups(path, BACKUPS_KEPT, backupPath);
+  } catch {
+    // Too many backups harm nobody; the next one prunes again.
+  }
+  return backupPath;
+}
+
+function statusOf(
+  core: ManagedDatabaseOutcome["status"],
+  adoption: LineageAdoption | null,
+  extended: boolean,
+): ManagedDatabaseOutcome["status"] {
+  if (core === "fresh") return "fresh";
+  if (core === "migrated" || extended || adoption?.completed) return "migrated";
+  return adoption ? "adopted" : core;
+}

@@ -10,6 +10,7 @@ import type {
   ReservationClaim,
 } from "@quillmoor/identity-core/types";
 import type { SqlRow, SqlStatement } from "@quillmoor/sql/contract";
+import { preparedOnce } from "@quillmoor/sql/statements";
 import { type ActorPolicy, actorPolicyFromEnvironment } from "./actor-policy.ts";
 import { AuthorityChanges } from "./authority-changes.ts";
 import {
@@ -68,7 +69,6 @@ export class ActorCore {
   readonly resourceAuthorities = new Set<ResourceAuthority>();
 
   readonly #scope: StoreScope;
-  readonly #statements = new Map<string, SqlStatement<unknown>>();
 
   constructor(source: StoreSource, now: () => number, options: ActorStoreOptions) {
     this.now = now;
@@ -93,12 +93,7 @@ export class ActorCore {
 
   /** The statement of a fixed SQL text, compiled at its first use. */
   statement<Row = SqlRow>(sql: string): SqlStatement<Row> {
-    let statement = this.#statements.get(sql);
-    if (!statement) {
-      statement = this.#scope.database.prepare<unknown>(sql);
-      this.#statements.set(sql, statement);
-    }
-    return statement as SqlStatement<Row>;
+    return preparedOnce<Row>(this.#scope.database, sql);
   }
 
   /** One write of the registry; inside a caller's transaction it is a part of that. */

@@ -17,15 +17,10 @@ const PLAIN_RESOURCE = /^(?!(?:https?|wss?|ftp|file):)[a-z][a-z0-9+.-]*:\/\/[A-Z
 
 /** Refuses a malformed resource or action. */
 export function permission(resource: unknown, action: unknown): void {
-  if (
-    !isText(resource, { max: 1024 }) ||
-    !/^[a-z][a-z0-9+.-]*:\/\/[^\0-\x20]*$/.test(resource) ||
-    typeof action !== "string" ||
-    !/^[a-z][a-z0-9:._-]{0,63}$/.test(action)
-  ) {
-    throw new Error("Invalid actor permission");
-  }
-  if (PLAIN_RESOURCE.test(resource)) return;
+  const mayBeValid =
+    isText(resource, { max: 1024 }) && typeof action === "string" && /^[a-z][a-z0-9:._-]{0,63}$/.test(action);
+  if (mayBeValid && PLAIN_RESOURCE.test(resource)) return;
+  if (!mayBeValid || !/^[a-z][a-z0-9+.-]*:\/\/[^\0-\x20]*$/.test(resource)) throw new Error("Invalid actor permission");
   const { host, username, password, search, hash } = new URL(resource);
   if (!host || username || password || search || hash) throw new Error("Invalid actor resource");
 }

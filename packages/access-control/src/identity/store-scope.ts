@@ -1,6 +1,6 @@
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { openServerRepository } from "@quillmoor/storage-node/repository";
-import type { ServerDatabaseHandle } from "@quillmoor/storage-node/types";
+import type { ServerDatabaseHandle, ServerStoreId } from "@quillmoor/storage-node/types";
 import type { AuthorityChanges } from "./authority-changes.ts";
 import { type PermissionReadCache, withPermissionWrite } from "./permission-read-cache.ts";
 
@@ -17,7 +17,7 @@ export interface StoreScope {
   close(): void;
 }
 
-export function storeScope(source: StoreSource, store: Parameters<typeof openServerRepository>[1]): StoreScope {
+export function storeScope(source: StoreSource, store: ServerStoreId): StoreScope {
   const repository = openServerRepository(source, store);
   const borrowed = typeof source !== "string";
   return {

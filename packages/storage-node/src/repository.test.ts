@@ -1,4 +1,7 @@
 import assert from "node:assert/strict";
+import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { test } from "node:test";
 import { openServerRepository } from "./repository.ts";
 import { openTestServerDatabase, openTestServerFile } from "./testing/server-database.ts";
@@ -37,4 +40,22 @@ test("a borrower learns where the database lies only when its owner says so", (t
   const file = openTestServerFile(t);
   assert.equal(openServerRepository(file, "actors").location, file.location);
   assert.ok(!("location" in openServerRepository(openTestServerDatabase(), "actors")));
+});
+
+test("a store opens its own older file until the directory has the server database", async (t) => {
+  const directory = mkdtempSync(join(tmpdir(), "quillmoor-repository-"));
+  t.after(() => rmSync(directory, { recursive: true }));
+  const path = join(directory, "memberships.sqlite");
+  const members = openServerRepository(path, "memberships");
+  assert.equal(members.location, path);
+  assert.equal(members.database.prepare("SELECT count(*) AS count FROM actor_members").get()?.count, 0);
+  members.close();
+  const notes = openServerRepository(":memory:", "thread-notes");
+  assert.ok(!("location" in notes));
+  notes.close();
+  mkdirSync(join(directory, ".server-import"));
+  assert.throws(() => openServerRepository(path, "memberships"), {
+    kind: "unsupported-legacy",
+    message: "Server data is consolidated; use the Server storage owner",
+  });
 });

@@ -12,6 +12,7 @@ import { closeAllSync } from "@quillmoor/worker-owner/close-all";
 import { serverMigrationComposition } from "./composition-registry.ts";
 import { applyExtensionFamilies, verifyExtensionFamilies } from "./extension-families.ts";
 import { adoptServerLineage } from "./lineage-adoption.ts";
+import { IMPORT_DIRECTORY, SERVER_DATABASE, SERVER_LOCK } from "./server-directory.ts";
 import { planServerOpen, readServerLedger } from "./server-open-plan.ts";
 import { coreSchemaValidator } from "./server-schema.ts";
 import type { ServerDatabaseOwner, ServerLineage, ServerMigrationComposition } from "./types.ts";
@@ -26,9 +27,9 @@ export async function openServerDatabase(directory: string): Promise<ServerDatab
   const composition = serverMigrationComposition();
   verifyExtensionFamilies(composition);
   mkdirSync(directory, { recursive: true, mode: 0o700 });
-  const unlock = acquireProcessWriter(join(directory, "server.lock"));
+  const unlock = acquireProcessWriter(join(directory, SERVER_LOCK));
   try {
-    const location = join(directory, "quillmoor-server.sqlite");
+    const location = join(directory, SERVER_DATABASE);
     const { connection, outcome } = openDirectory(directory, location, composition);
     return {
       database: nodeSqlDatabase(connection),
@@ -58,7 +59,7 @@ interface OpenServerFile {
 }
 
 function openDirectory(directory: string, path: string, composition: ServerMigrationComposition): OpenServerFile {
-  const importDirectory = join(directory, ".server-import");
+  const importDirectory = join(directory, IMPORT_DIRECTORY);
   rollBackInterruptedWrite(path);
   if (existsSync(importDirectory)) requireServerDatabase(path);
   const { connection, outcome } = openFile(path, composition);

@@ -1,0 +1,8 @@
+/** The one database of a server directory. */
+export const SERVER_DATABASE = "quillmoor-server.sqlite";
+
+/** Held by whoever owns the directory. */
+export const SERVER_LOCK = "server.lock";
+
+/** Says that the directory has its database, and keeps what the import of the older files leaves behind. */
+export const IMPORT_DIRECTORY = ".server-import";

@@ -1,0 +1,17 @@
+const ROUNDS = 25;
+
+/** For benchmarks: prints how much longer `ours` takes than the plain code, each at its best of several rounds. */
+export function reportComparedTimes(what: string, ours: () => unknown, plain: () => unknown, plainly: string): void {
+  let [ourTime, plainTime] = [Number.POSITIVE_INFINITY, Number.POSITIVE_INFINITY];
+  for (let round = 0; round < ROUNDS; round += 1) {
+    plainTime = Math.min(plainTime, time(plain));
+    ourTime = Math.min(ourTime, time(ours));
+  }
+  console.log(`${what}: ${(ourTime / plainTime).toFixed(2)}x ${plainly} (${ourTime.toFixed(2)} ms)`);
+}
+
+function time(action: () => unknown): number {
+  const start = performance.now();
+  action();
+  return performance.now() - start;
+}

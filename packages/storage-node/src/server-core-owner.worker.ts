@@ -1,0 +1,3 @@
+import { serveServerCoreOwner } from "./owner-entry.ts";
+
+serveServerCoreOwner();

@@ -85,6 +85,26 @@ test("the budget counts entries and the bytes of their JSON text, and both limit
   assert.throws(() => full.get("b", direct), { message: "Permission projection is unavailable" });
 });
 
+test("a projection that may be switched off at its budget reads the database from then on", () => {
+  const owner = newOwner();
+  const rows: Record<string, unknown> = { a: 1, b: 1 };
+  const options = { owner, entries: 2, offAtBudget: true };
+  const [reloaded, seeded] = [project(rows, options), project(rows, options)];
+  seeded.seedMissing("c", 1);
+  assert.deepEqual([reloaded.get("a", direct), seeded.get("a", direct)], [1, direct()]);
+  const other = project({ d: 1 }, { owner });
+  rows.c = 1;
+  withPermissionWrite(() => {}, other);
+  delete rows.c;
+  withPermissionWrite(() => {}, other);
+  reloaded.seedMissing("d", 1);
+  assert.deepEqual(
+    [reloaded.get("d", direct), seeded.get("a", direct), other.get("d", direct)],
+    [direct(), direct(), 1],
+  );
+  assert.equal(project({ ...rows, c: 1 }, options).get("a", direct), direct());
+});
+
 test("a write may not go on after it has returned, and no projection is built during one", () => {
   const cache = project({ a: 1 });
   const unfinished = () => withPermissionWrite(async () => {}, cache);

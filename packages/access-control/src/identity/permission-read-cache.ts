@@ -9,6 +9,8 @@ export interface PermissionReadOptions {
   readonly owner?: SqlDatabase | undefined;
   readonly entries?: number;
   readonly bytes?: number;
+  /** For tables that grow for as long as the server lives: at its budget the projection is switched off for good. */
+  readonly offAtBudget?: boolean;
 }
 
 /** All rows of one store's permission tables, by the key under which the store reads them. */
@@ -66,13 +68,14 @@ function republish(): void {
 
 /**
  * The permission rows of one store in memory. Between writes every read is a lookup, and a missing key means
- * that there is no such row. At its budget it fails closed: no row is ever dropped to make room.
+ * that there is no such row. At its budget it fails closed, or is switched off: no row is ever dropped to make room.
  */
 export class PermissionReadCache {
   readonly #load: () => PermissionRows;
-  readonly #enabled: boolean;
+  #enabled: boolean;
   readonly #maxEntries: number;
   readonly #maxBytes: number;
+  readonly #offAtBudget: boolean;
   readonly #group: Set<PermissionReadCache>;
   /** The last published name revision of each session actor; it outlives reloads. */
   readonly #nameRevisions = new Map<string, number>();
@@ -87,6 +90,7 @@ export class PermissionReadCache {
     this.#enabled = options.enabled ?? true;
     this.#maxEntries = options.entries ?? MAX_ENTRIES;
     this.#maxBytes = options.bytes ?? MAX_BYTES;
+    this.#offAtBudget = options.offAtBudget ?? false;
     if (this.#enabled) this.publish(this.stage());
     this.#group = (options.owner && groups.get(options.owner)) ?? new Set();
     if (!this.#enabled) return;
@@ -108,7 +112,8 @@ export class PermissionReadCache {
     const bytes = this.#bytes + entrySize(key, row);
     if (this.#rows.size >= this.#maxEntries || bytes > this.#maxBytes) {
       this.invalidate();
-      throw budgetExceeded();
+      this.#refuseBudget();
+      return;
     }
     this.#rows.set(key, row);
     this.#bytes = bytes;
@@ -151,9 +156,14 @@ export class PermissionReadCache {
     if (this.#closed) throw new Error("Permission repository is closed");
     const rows = new Map<string, unknown>();
     let bytes = 0;
+    if (!this.#enabled) return { rows, bytes };
     for (const [key, row] of this.#load()) {
       bytes += entrySize(key, row);
-      if (rows.size >= this.#maxEntries || bytes > this.#maxBytes) throw budgetExceeded();
+      if (rows.size >= this.#maxEntries || bytes > this.#maxBytes) {
+        this.#refuseBudget();
+        rows.clear();
+        return { rows, bytes: 0 };
+      }
       rows.set(key, row);
     }
     return { rows, bytes };
@@ -162,7 +172,7 @@ export class PermissionReadCache {
   publish(staged: StagedRows): void {
     this.#rows = staged.rows;
     this.#bytes = staged.bytes;
-    this.#valid = true;
+    this.#valid = this.#enabled;
   }
 
   invalidate(): void {
@@ -170,6 +180,12 @@ export class PermissionReadCache {
     // Let go before the reload, so that the old rows and the new ones needn't fit into memory together.
     this.#rows = new Map();
     this.#bytes = 0;
+  }
+
+  /** Either this is an error or every later read goes to the database. */
+  #refuseBudget(): void {
+    if (!this.#offAtBudget) throw budgetExceeded();
+    this.#enabled = false;
   }
 }
 

@@ -1,0 +1,252 @@
+import { isText, isWholeNumber } from "@quillmoor/encoding/text-rules";
+import type { ActorContext } from "@quillmoor/identity-core/types";
+import { changed, type SqlDatabase, type SqlRow, type SqlStatement } from "@quillmoor/sql/contract";
+import { preparedOnce } from "@quillmoor/sql/statements";
+import { closeAllSync } from "@quillmoor/worker-owner/close-all";
+import type { ActorStore } from "./actor-store.ts";
+import { notify, subscribe } from "./listeners.ts";
+import {
+  PermissionReadCache,
+  type PermissionRows,
+  permissionKey,
+  withPermissionWrite,
+} from "./permission-read-cache.ts";
+import { type StoreScope, type StoreSource, storeScope } from "./store-scope.ts";
+
+export type ThreadAccessMode = "shared" | "private";
+
+/** Who may read one conversation. */
+export interface ThreadAccessPolicy {
+  readonly serverId: string;
+  readonly threadId: string;
+  /** The human who created the conversation, where one is known. */
+  readonly creatorActorId: string | null;
+  readonly accessMode: ThreadAccessMode;
+  /** Rises by one with every change; 0 while nothing is recorded about the conversation. */
+  readonly revision: number;
+}
+
+/** A policy as one caller sees it. */
+export interface ThreadAccessProjection extends ThreadAccessPolicy {
+  readonly canChangeAccess: boolean;
+}
+
+/** Narrows conversations to the spaces that they are assigned to. */
+export interface ThreadSpaceAccess {
+  allows(actorId: string | undefined, serverId: string, threadId: string): boolean;
+  subscribe?(listener: () => void): () => void;
+}
+
+export interface ThreadAccessOptions {
+  readonly spaces?: ThreadSpaceAccess | undefined;
+  /** Off: every read goes to the database. */
+  readonly projection?: boolean;
+  /** The database of an owner's handle: this store's projection is then reloaded together with those of its others. */
+  readonly permissionOwner?: SqlDatabase;
+}
+
+/** Hears the new policy, or null when any conversation may have become readable or unreadable. */
+export type ThreadAccessListener = (policy: ThreadAccessPolicy | null) => void;
+
+const INVALID = -32602;
+const UNAVAILABLE = -32004;
+const CONFLICT = -32009;
+
+export class ThreadAccessError extends Error {
+  override readonly name = "ThreadAccessError";
+  /** As clients receive it. */
+  readonly code: number;
+
+  constructor(code: number, message: string) {
+    super(message);
+    this.code = code;
+  }
+}
+
+/**
+ * Says who may read a conversation: everyone whom the system's other checks let through, or only the human who
+ * created it. That human alone may change it.
+ */
+export class ThreadAccessStore {
+  readonly #actors: Pick<ActorStore, "get" | "isCurrent">;
+  readonly #spaces: ThreadSpaceAccess | undefined;
+  readonly #scope: StoreScope;
+  readonly #permissions: PermissionReadCache;
+  readonly #listeners = new Set<ThreadAccessListener>();
+  readonly #leaveSpaces: (() => void) | undefined;
+
+  constructor(source: StoreSource, actors: Pick<ActorStore, "get" | "isCurrent">, options: ThreadAccessOptions = {}) {
+    this.#actors = actors;
+    this.#spaces = options.spaces;
+    this.#scope = storeScope(source, "thread-access");
+    try {
+      this.#permissions = new PermissionReadCache(() => this.#permissionRows(), {
+        enabled: options.projection !== false,
+        owner: options.permissionOwner,
+        // Conversations are never deleted; a server has to start with any number of them.
+        offAtBudget: true,
+      });
+    } catch (error) {
+      this.#scope.close();
+      throw error;
+    }
+    this.#leaveSpaces = options.spaces?.subscribe?.(() => notify(this.#listeners, [null]));
+  }
+
+  get outcome(): StoreScope["outcome"] {
+    return this.#scope.outcome;
+  }
+
+  /** The stored policy, whoever asks. A conversation without one is shared. */
+  read(serverId: string, threadId: string): ThreadAccessPolicy {
+    if (!isText(serverId, { max: 4096 }) || !isText(threadId, { max: 4096 })) {
+      throw new ThreadAccessError(INVALID, "Invalid conversation");
+    }
+    const row = this.#permissions.get(permissionKey(serverId, threadId), () =>
+      this.#statement<ThreadAccessPolicy>(`${SELECT_POLICIES} WHERE server_id = ? AND thread_id = ?`).get(
+        serverId,
+        threadId,
+      ),
+    );
+    return row ? { ...row } : { serverId, threadId, creatorActorId: null, accessMode: "shared", revision: 0 };
+  }
+
+  // What a caller may see and do
+
+  /** The policy, if the caller may read the conversation. */
+  readablePolicy(serverId: string, threadId: string, context?: ActorContext | null): ThreadAccessPolicy | null {
+    const policy = this.read(serverId, threadId);
+    if (this.#spaces && !this.#spaces.allows(context?.actorId, serverId, threadId)) return null;
+    return policy.accessMode === "shared" || this.#isCreator(policy, context) ? policy : null;
+  }
+
+  allows(serverId: string, threadId: string, context?: ActorContext | null): boolean {
+    return this.readablePolicy(serverId, threadId, context) !== null;
+  }
+
+  /** For an actor that isn't present with a context, such as the recipient of a notice. */
+  allowsActor(serverId: string, threadId: string, actorId: string): boolean {
+    if (this.#spaces && !this.#spaces.allows(actorId, serverId, threadId)) return false;
+    const policy = this.read(serverId, threadId);
+    if (policy.accessMode === "shared") return true;
+    return policy.creatorActorId === actorId && this.#actors.get(actorId)?.enabled === true;
+  }
+
+  projection(serverId: string, threadId: string, context?: ActorContext | null): ThreadAccessProjection {
+    const policy = this.readablePolicy(serverId, threadId, context);
+    if (!policy) throw unavailable();
+    return { ...policy, canChangeAccess: this.#isCreator(policy, context) };
+  }
+
+  // Changes
+
+  /** Records a new conversation. The first record wins: a later one changes neither mode nor creator. */
+  created(serverId: string, threadId: string, context?: ActorContext | null, mode: ThreadAccessMode = "shared"): void {
+    if (this.read(serverId, threadId).revision > 0) return;
+    const creator = this.#currentHuman(context);
+    withPermissionWrite(() => {
+      // Another thread may have recorded it. Inside the write this reads the database.
+      if (this.read(serverId, threadId).revision > 0) return;
+      // Without a row it would read as shared, against its creator's wish.
+      if (!isAccessMode(mode) || (mode === "private" && creator === null)) throw invalidPolicy();
+      this.#statement(`
+        INSERT INTO thread_access (server_id, thread_id, creator_actor_id, access_mode, revision, updated_at)
+        VALUES (?, ?, ?, ?, 1, ?)
+        ON CONFLICT (server_id, thread_id) DO NOTHING`).run(serverId, threadId, creator, mode, Date.now());
+    }, this.#permissions);
+  }
+
+  /** Publishes a new policy that another thread has committed, before anyone hears of the conversation. */
+  acceptCreated({ serverId, threadId, creatorActorId, accessMode, revision }: ThreadAccessPolicy): void {
+    const row: ThreadAccessPolicy = { serverId, threadId, creatorActorId, accessMode, revision };
+    this.#permissions.seedMissing(permissionKey(serverId, threadId), row);
+  }
+
+  /** `expected` is the revision on which the creator decided. */
+  set(
+    serverId: string,
+    threadId: string,
+    mode: ThreadAccessMode,
+    expected: number,
+    context?: ActorContext | null,
+  ): ThreadAccessProjection {
+    if (!isAccessMode(mode) || !isWholeNumber(expected, 1)) throw invalidPolicy();
+    const { canChangeAccess } = this.projection(serverId, threadId, context);
+    if (!context || !canChangeAccess) throw unavailable();
+    const change = () => this.#change(serverId, threadId, mode, expected, context.actorId);
+    const policy = withPermissionWrite(() => this.#scope.database.transaction(change), this.#permissions);
+    notify(this.#listeners, [policy]);
+    return this.projection(serverId, threadId, context);
+  }
+
+  subscribe(listener: ThreadAccessListener): () => void {
+    return subscribe(this.#listeners, listener);
+  }
+
+  close(): void {
+    closeAllSync([
+      () => this.#leaveSpaces?.(),
+      () => this.#permissions.close(),
+      () => this.#listeners.clear(),
+      () => this.#scope.close(),
+    ]);
+  }
+
+  #change(
+    serverId: string,
+    threadId: string,
+    mode: ThreadAccessMode,
+    expected: number,
+    creator: string,
+  ): ThreadAccessPolicy {
+    const now = Date.now();
+    const update = this.#statement(`
+      UPDATE thread_access SET access_mode = ?, revision = revision + 1, updated_at = ?
+      WHERE server_id = ? AND thread_id = ? AND creator_actor_id = ? AND revision = ?`);
+    if (!changed(update.run(mode, now, serverId, threadId, creator, expected))) {
+      throw new ThreadAccessError(CONFLICT, "Access policy changed; refresh and retry");
+    }
+    const policy = this.read(serverId, threadId);
+    this.#statement(`
+      INSERT INTO thread_access_audit (server_id, thread_id, actor_id, access_mode, revision, at)
+      VALUES (?, ?, ?, ?, ?, ?)`).run(serverId, threadId, creator, policy.accessMode, policy.revision, now);
+    return policy;
+  }
+
+  #isCreator(policy: ThreadAccessPolicy, context: ActorContext | null | undefined): boolean {
+    return !!context && context.actorId === policy.creatorActorId && this.#actors.isCurrent(context);
+  }
+
+  #currentHuman(context: ActorContext | null | undefined): string | null {
+    if (!context || !this.#actors.isCurrent(context)) return null;
+    return this.#actors.get(context.actorId)?.kind === "human" ? context.actorId : null;
+  }
+
+  #statement<Row = SqlRow>(sql: string): SqlStatement<Row> {
+    return preparedOnce<Row>(this.#scope.database, sql);
+  }
+
+  *#permissionRows(): PermissionRows {
+    for (const row of this.#statement<ThreadAccessPolicy>(SELECT_POLICIES).iterate()) {
+      yield [permissionKey(row.serverId, row.threadId), row];
+    }
+  }
+}
+
+const SELECT_POLICIES = `
+  SELECT server_id AS serverId, thread_id AS threadId, creator_actor_id AS creatorActorId, access_mode AS accessMode,
+    revision
+  FROM thread_access`;
+
+function isAccessMode(mode: unknown): mode is ThreadAccessMode {
+  return mode === "shared" || mode === "private";
+}
+
+function invalidPolicy(): ThreadAccessError {
+  return new ThreadAccessError(INVALID, "Invalid access policy");
+}
+
+/** One answer for what the caller may not read and what the caller may not change. */
+function unavailable(): ThreadAccessError {
+  return new ThreadAccessError(UNAVAILABLE, "Conversation not found or unavailable");
+}

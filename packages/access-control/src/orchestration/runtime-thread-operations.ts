@@ -3,6 +3,7 @@ import { preparedOnce } from "@quillmoor/sql/statements";
 import { authorityOfExecution, authorityOfTurn } from "../collaboration/core/authority-queries.ts";
 import type { OrchestrationRuntimeState, RuntimeOperations } from "./orchestration-runtime-state.ts";
 import { notificationAuthorityIdSql } from "./parent-notices.ts";
+import { threadIds } from "./runtime-views.ts";
 
 /** The operations over the thread ledger. */
 export const runtimeThreadOperations: RuntimeOperations<
@@ -29,14 +30,10 @@ export const runtimeThreadOperations: RuntimeOperations<
   /** The threads worth looking at, each once: those that were seen running, those that should run, those awaited. */
   targets: (state, { includeTerminal, now }) => {
     const ledger = state.ledger(now);
-    const awaited = ledger.activeWaits().flatMap(({ targetThreadIds }) => targetThreadIds);
-    return [
-      ...new Set([
-        ...ledger.observedRuntimeThreads(includeTerminal),
-        ...relatedThreads(state.database, includeTerminal),
-        ...awaited,
-      ]),
-    ];
+    const threads = new Set(ledger.observedRuntimeThreads(includeTerminal));
+    for (const threadId of relatedThreads(state.database, includeTerminal)) threads.add(threadId);
+    for (const threadId of ledger.activeWaits().flatMap((wait) => wait.targetThreadIds)) threads.add(threadId);
+    return [...threads];
   },
 
   work: (state, { now }) => {
@@ -47,14 +44,14 @@ export const runtimeThreadOperations: RuntimeOperations<
 };
 
 function relatedThreads(database: SqlDatabase, includeTerminal: boolean): string[] {
-  const unsettled = includeTerminal ? "" : "WHERE runtime_status NOT IN ('idle', 'error')";
+  if (includeTerminal)
+    return threadIds(database, "SELECT thread_id FROM quillmoor_thread_relations ORDER BY thread_id");
   // Sorted after the filter (hence the "+"): in key order SQLite would jump through the whole table.
-  return preparedOnce<{ threadId: string }>(
+  return threadIds(
     database,
-    `SELECT thread_id AS threadId FROM quillmoor_thread_relations ${unsettled} ORDER BY +thread_id`,
-  )
-    .all()
-    .map(({ threadId }) => threadId);
+    `SELECT thread_id FROM quillmoor_thread_relations
+     WHERE runtime_status NOT IN ('idle', 'error') ORDER BY +thread_id`,
+  );
 }
 
 /** Retires the due notices whose authority has run out, unless a live automation run still holds its root. */

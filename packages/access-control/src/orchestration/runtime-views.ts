@@ -1,3 +1,5 @@
+import type { SqlDatabase } from "@quillmoor/sql/contract";
+import { preparedOnce } from "@quillmoor/sql/statements";
 import { authorityOfTurn } from "../collaboration/core/authority-queries.ts";
 import { inputOrigin } from "../collaboration/core/input-origins.ts";
 import type { InputOrigin } from "../collaboration/core/types.ts";
@@ -90,13 +92,16 @@ export function runtimeSnapshot(core: LedgerCore, threadId: string): RuntimeView
   return view ?? null;
 }
 
-/** Reads every view there is, live or not: none of their indexes knows the state. */
+/** Reads every view there is, live or not: no index knows the state. */
 export function observedRuntimeThreads(core: LedgerCore, includeTerminal: boolean): string[] {
   const live = includeTerminal ? "" : "WHERE state IN ('starting', 'active', 'recovering', 'awaiting_interaction')";
-  return core
-    .sql<{ threadId: string }>(`SELECT thread_id AS threadId FROM quillmoor_orchestration_runtime_views ${live}`)
-    .all()
-    .map(({ threadId }) => threadId);
+  return threadIds(core.database, `SELECT thread_id FROM quillmoor_orchestration_runtime_views ${live}`);
+}
+
+/** The thread ids that a query answers. They come as one text, since a row object for each would take far longer. */
+export function threadIds(database: SqlDatabase, query: string): string[] {
+  const answer = preparedOnce<{ ids: string }>(database, `SELECT json_group_array(thread_id) AS ids FROM (${query})`);
+  return JSON.parse(answer.get()!.ids);
 }
 
 export function turnOrigin({ database }: LedgerCore, threadId: string, turnId: string): InputOrigin | null {

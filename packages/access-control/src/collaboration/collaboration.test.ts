@@ -55,6 +55,13 @@ test("a service without an engine host refuses what needs one", () => {
   assert.throws(() => service.crew, { status: 503, code: "crew_unavailable" });
 });
 
+test("a service also opens over a file of its own, without the tables that other stores brought later", async () => {
+  const service = new Collaboration(":memory:", new ActorStore(":memory:"));
+  assert.equal(service.managedStorage, false);
+  assert.equal(service.binding("nobody"), null);
+  await service.close();
+});
+
 test("one part is attached at a time, and a late detaching leaves its successor alone", () => {
   const { service } = openTestCollaboration();
   const first = { command: () => null };

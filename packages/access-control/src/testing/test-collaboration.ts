@@ -9,11 +9,14 @@ import {
 } from "@quillmoor/storage-node/testing/server-database";
 import type { ServerDatabaseHandle } from "@quillmoor/storage-node/types";
 import { Collaboration } from "../collaboration/collaboration.ts";
+import { CollaborationCore } from "../collaboration/core/core.ts";
 import type { CreationReceipts, ExecutionPort, ReadConversationOwner } from "../collaboration/core/types.ts";
+import { DeliveryState } from "../collaboration/network/delivery-pump.ts";
 import { ActorStore } from "../identity/actor-store.ts";
 import { OrchestrationRuntimeClient } from "../orchestration/orchestration-runtime-client.ts";
 import type { OrchestrationTransport } from "../orchestration/orchestration-runtime-contract.ts";
 import { orchestrationRuntimeDomain } from "../orchestration/orchestration-runtime-domain.ts";
+import type { ThreadRelation } from "../orchestration/thread-relations.ts";
 import { ScriptedEngineHost } from "./scripted-engine-host.ts";
 import { createBot, signInHuman } from "./test-actors.ts";
 
@@ -36,6 +39,7 @@ export class TestCollaboration {
   readonly storage: OrchestrationRuntimeClient | undefined;
   /** Actors that the host of the service doesn't admit. */
   readonly refused = new Set<string>();
+  readonly #source: ServerDatabaseHandle;
 
   constructor(
     source: ServerDatabaseHandle,
@@ -44,6 +48,7 @@ export class TestCollaboration {
     host = new ScriptedEngineHost(),
     storage?: OrchestrationRuntimeClient,
   ) {
+    this.#source = source;
     this.database = source.database;
     this.clock = clock;
     this.host = host;
@@ -62,6 +67,23 @@ export class TestCollaboration {
     );
   }
 
+  /** A new core over the same database, for the tests of a single room. It shares no attached part with `service`. */
+  openCore(): CollaborationCore {
+    return new CollaborationCore(this.service, {
+      source: this.#source,
+      actors: this.actors,
+      port: this.host,
+      now: this.clock.now,
+      admittedActor: (actorId) => !this.refused.has(actorId),
+      executionStorage: this.storage,
+      resourceAccess: () => true,
+      creationReceipts: undefined,
+      readConversationOwner: undefined,
+      delivery: new DeliveryState(this.clock.now),
+      startPass: () => {},
+    });
+  }
+
   human(displayName: string): ActorContext {
     return signInHuman(this.actors, this.clock, displayName);
   }
@@ -75,6 +97,31 @@ export class TestCollaboration {
     const bot = this.bot(displayName);
     await this.service.bind(bot.actorId, threadId, 0, () => {});
     return bot;
+  }
+
+  /** Registers a conversation thread as its owner's. */
+  ownThread(owner: ActorContext, threadId: string, relation: Partial<ThreadRelation> = {}): ConversationRef {
+    const { serverId } = this.service.orchestration.createThread({
+      threadId,
+      serverId: this.host.serverForThread(threadId),
+      ownerActorId: owner.actorId,
+      driverKind: "test",
+      parentThreadId: null,
+      lifecycleOwnerThreadId: null,
+      forkedFromId: null,
+      visibility: "visible",
+      engineHostGeneration: null,
+      nativeSessionId: null,
+      delegationRevision: 0,
+      autoExchangeDepth: 0,
+      hasDirectUserInput: false,
+      userInputExcerpt: null,
+      runtimeStatus: "idle",
+      rootTurnId: null,
+      turnId: null,
+      ...relation,
+    });
+    return { serverId, threadId };
   }
 
   /** Lets an actor do something to another actor or to a conversation. */

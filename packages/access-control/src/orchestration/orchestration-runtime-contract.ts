@@ -8,6 +8,7 @@ import type {
   CommunicationPacket,
   CommunicationRequest,
 } from "../collaboration/core/types.ts";
+import type { ThreadAccessPolicy } from "../identity/thread-access.ts";
 import type { ParentNotification } from "./parent-notices.ts";
 import type { RuntimeSnapshot } from "./runtime-views.ts";
 import type { ThreadRelation } from "./thread-relations.ts";
@@ -41,7 +42,10 @@ export type OrchestrationMethod = (typeof METHODS)[number];
 export interface OrchestrationOperations {
   claimTitleWrite: Operation<{ readonly operationId: string }, boolean>;
   finishTitleWrite: Operation<{ readonly toolCallKey: string; readonly result: unknown }>;
-  inheritChildCreator: Operation<{ readonly parent: ConversationRef; readonly child: ConversationRef }, ChildAccess>;
+  inheritChildCreator: Operation<
+    { readonly parent: ConversationRef; readonly child: ConversationRef },
+    ThreadAccessPolicy
+  >;
   personalAssistantAssignments: Operation<{ readonly after: string }, unknown>;
   channelSync: Operation<ChannelSyncRequest, ChannelSyncPacket>;
   assistantAllocation: Operation<unknown, unknown>;
@@ -71,13 +75,6 @@ export type Payload<Method extends OrchestrationMethod> = OrchestrationOperation
 export type Result<Method extends OrchestrationMethod> = OrchestrationOperations[Method]["result"];
 
 type Nothing = Record<string, never>;
-
-/** Who may open a child conversation: the creator of its parent, and others while it is shared. */
-export interface ChildAccess extends ConversationRef {
-  readonly creatorActorId: string | null;
-  readonly accessMode: "shared" | "private";
-  readonly revision: number;
-}
 
 export interface AutomationRequest {
   readonly operation: string;

@@ -2,7 +2,7 @@ import { changed } from "@quillmoor/sql/contract";
 import { preparedOnce } from "@quillmoor/sql/statements";
 import { authorityOfInput } from "../collaboration/core/authority-queries.ts";
 import { updateExecutionRequest } from "../collaboration/core/execution-state.ts";
-import type { ChildAccess } from "./orchestration-runtime-contract.ts";
+import type { ThreadAccessPolicy } from "../identity/thread-access.ts";
 import type { RuntimeOperations } from "./orchestration-runtime-state.ts";
 
 /** The operations that are a query or two. */
@@ -28,7 +28,7 @@ export const runtimeQueries: RuntimeOperations<
          VALUES (?, ?, (SELECT creator_actor_id FROM thread_access WHERE server_id = ? AND thread_id = ?), 'shared', 1, ?)
          ON CONFLICT DO NOTHING`,
       ).run(child.serverId, child.threadId, parent.serverId, parent.threadId, Date.now());
-      return preparedOnce<ChildAccess>(
+      return preparedOnce<ThreadAccessPolicy>(
         database,
         `SELECT server_id AS serverId, thread_id AS threadId, creator_actor_id AS creatorActorId,
            access_mode AS accessMode, revision

@@ -65,20 +65,19 @@ export class ChannelCore {
   }
 
   isActive(id: string): boolean {
-    return this.channel(id) !== undefined && this.lifecycle(id).dissolvedAt === null;
+    const active = this.sql(`
+      SELECT 1 FROM actor_channels LEFT JOIN actor_channel_lifecycles ON channel_id = id
+      WHERE id = ? AND dissolved_at IS NULL`).get(id);
+    return active !== undefined;
   }
 
   isAvailable(actorId: string): boolean {
     return this.admitted(actorId) && this.actors.get(actorId)?.enabled === true;
   }
 
-  /** Members go on reading a dissolved group. */
+  /** Under what the actor reads the channel: "direct" or its member epoch. Members go on reading a dissolved group. */
   readEpoch(id: string, actorId: string): string | null {
-    if (!this.isAvailable(actorId)) return null;
-    const row = this.channel(id);
-    if (!row) return null;
-    if (row.peerId === null) return this.storedMemberEpoch(id, actorId);
-    return row.ownerId === actorId || row.peerId === actorId ? "direct" : null;
+    return this.isAvailable(actorId) ? this.#storedEpoch(id, actorId) : null;
   }
 
   /** Null in a dissolved group: it authorizes no execution and no delivery. */
@@ -90,16 +89,9 @@ export class ChannelCore {
     return this.memberEpoch(id, actorId) !== null;
   }
 
-  /** The epoch of the member row, whatever became of the group or the actor. */
-  storedMemberEpoch(id: string, actorId: string): string | null {
-    const member = this.sql<{ epoch: string }>(
-      "SELECT epoch FROM actor_channel_members WHERE channel_id = ? AND actor_id = ?",
-    ).get(id, actorId);
-    return member?.epoch ?? null;
-  }
-
   assertReadable(context: ActorContext, id: string): string {
-    const epoch = this.actors.isCurrent(context) ? this.readEpoch(id, context.actorId) : null;
+    this.assertAdmitted(context);
+    const epoch = this.#storedEpoch(id, context.actorId);
     if (epoch === null) throw codeError("channel_denied");
     return epoch;
   }
@@ -131,5 +123,14 @@ export class ChannelCore {
   /** Listeners hear of a change while its transaction is still open, and keep the notice until the commit. */
   changed(change: ChannelChange): void {
     notify(this.#listeners, [change]);
+  }
+
+  #storedEpoch(id: string, actorId: string): string | null {
+    const row = this.sql<{ epoch: string | null }>(`
+      SELECT CASE
+        WHEN peer_id IS NULL THEN (SELECT epoch FROM actor_channel_members WHERE channel_id = ?1 AND actor_id = ?2)
+        WHEN ?2 IN (owner_id, peer_id) THEN 'direct' END AS epoch
+      FROM actor_channels WHERE id = ?1`).get(id, actorId);
+    return row?.epoch ?? null;
   }
 }

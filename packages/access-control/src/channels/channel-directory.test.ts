@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import { TestChannels } from "../testing/test-channels.ts";
+import { NativeChannels } from "./native-channels.ts";
 
 const denied = { message: "channel_denied" };
 
@@ -175,6 +176,31 @@ test("the people directory shows everyone but the assistants of others, in pages
   assert.equal(first.people.length, 99);
   assert.equal(first.next, crowd[99]);
   assert.equal(channels.people(ada, "crowd", first.next).people.length, 20);
+});
+
+test("an assistant of somebody else is listed for those who share a space with it", () => {
+  const world = new TestChannels();
+  const [ada, ben, eva] = [world.human("Ada"), world.human("Ben"), world.human("Eva")];
+  const helper = world.bot("Ben's helper");
+  assign(world, helper, ben);
+  world.database.exec(
+    "INSERT INTO collaboration_spaces (id, name, owner_actor_id, created_at) VALUES ('space', 'Space', 'owner', 1)",
+  );
+  const join = world.database.prepare(
+    "INSERT INTO collaboration_space_members (space_id, actor_id, role, joined_at) VALUES ('space', ?, 'member', 1)",
+  );
+  for (const member of [ada, helper]) join.run(member.actorId);
+  const listed = (viewer: ActorContext, sharesSpaces: boolean) => {
+    const channels = new NativeChannels(
+      world.database,
+      world.actors,
+      () => true,
+      undefined,
+      () => sharesSpaces,
+    );
+    return channels.people(viewer, "helper").people.length === 1;
+  };
+  assert.deepEqual([listed(ada, true), listed(ada, false), listed(eva, true)], [true, false, false]);
 });
 
 test("whom to invite: everyone who could join and isn't there yet", () => {

@@ -149,10 +149,10 @@ export function people(core: ChannelCore, context: ActorContext, query: unknown 
           OR (assistant.owner_human_id = ?3 AND assistant.state = 'claimed' AND EXISTS (
             SELECT 1 FROM actors AS owner
             WHERE owner.id = ?3 AND owner.enabled = 1 AND owner.generation = assistant.owner_generation))
-          OR (?4 AND EXISTS (
-            SELECT 1 FROM collaboration_space_members AS mine
+          OR (?4 AND actor.id IN (
+            SELECT theirs.actor_id FROM collaboration_space_members AS mine
             JOIN collaboration_space_members AS theirs ON theirs.space_id = mine.space_id
-            WHERE mine.actor_id = ?3 AND theirs.actor_id = actor.id)))
+            WHERE mine.actor_id = ?3)))
       ORDER BY actor.id LIMIT ${PEOPLE_PAGE}`)
     .all(after, query, context.actorId, core.sharesSpaces() ? 1 : 0);
 

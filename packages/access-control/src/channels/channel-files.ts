@@ -23,7 +23,9 @@ export interface FileChunk {
 /** At most 64 KiB of the file that a message carries, or null when it carries none. */
 export function fileChunk(db: SqlDatabase, messageId: string, offset: number): FileChunk | null {
   const file = recentFile(db, messageId);
-  return file && chunkOf(file, offset);
+  if (!file) return null;
+  const chunk = chunkOf(file, offset);
+  return { ...chunk, bytes: chunk.bytes.slice() };
 }
 
 /** The bytes of a text in the one standard form: padded, and without any foreign character. */
@@ -42,9 +44,9 @@ export function attachmentChunk(
 ): AttachmentChunk | null {
   const messageId = readableMessage(core, context, id, sequence);
   if (!isWholeNumber(offset)) throw codeError("invalid_input");
-  const chunk = messageId && (fileChunk(core.db, messageId, offset) ?? imageChunk(core.db, messageId, offset));
-  if (!chunk) return null;
-  const { name, type, size, bytes, nextOffset } = chunk;
+  const file = messageId && (recentFile(core.db, messageId) ?? imageFile(core.db, messageId));
+  if (!file) return null;
+  const { name, type, size, bytes, nextOffset } = chunkOf(file, offset);
   if (offset > size) throw codeError("invalid_input");
   return { name, type, size, base64: encodeBase64(bytes), nextOffset };
 }
@@ -75,7 +77,9 @@ function readableMessage(core: ChannelCore, context: ActorContext, id: string, s
 }
 
 let recent: { readonly db: SqlDatabase; readonly messageId: string; readonly file: ChannelFile } | undefined;
-let forget: NodeJS.Timeout | undefined;
+const forgetLater = setTimeout(() => {
+  recent = undefined;
+}, KEPT_FOR_MS).unref();
 
 /**
  * Files are read in chunks, and SQLite loads the whole file for each. Files never change, so the last one is kept for
@@ -87,16 +91,13 @@ function recentFile(db: SqlDatabase, messageId: string): ChannelFile | null {
     if (!file) return null;
     recent = { db, messageId, file };
   }
-  clearTimeout(forget);
-  forget = setTimeout(() => {
-    recent = undefined;
-  }, KEPT_FOR_MS).unref();
+  forgetLater.refresh();
   return recent.file;
 }
 
-function imageChunk(db: SqlDatabase, messageId: string, offset: number): FileChunk | null {
+function imageFile(db: SqlDatabase, messageId: string): ChannelFile | null {
   const picture = readyImage(db, messageId);
-  return picture && chunkOf({ name: "image", ...picture }, offset);
+  return picture && { name: "image", ...picture };
 }
 
 function storedFile(db: SqlDatabase, messageId: string): ChannelFile | null {
@@ -115,7 +116,8 @@ function readyImage(db: SqlDatabase, messageId: string): ChannelImage | null {
   return picture ?? null;
 }
 
+/** Its bytes are a view of the whole file. */
 function chunkOf({ name, type, bytes }: ChannelFile, offset: number): FileChunk {
-  const chunk = bytes.slice(offset, offset + CHUNK_BYTES);
+  const chunk = bytes.subarray(offset, offset + CHUNK_BYTES);
   return { name, type, size: bytes.length, bytes: chunk, nextOffset: offset + chunk.length };
 }

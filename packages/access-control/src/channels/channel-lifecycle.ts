@@ -223,10 +223,12 @@ function removeMember(core: ChannelCore, id: string, actorId: string): boolean {
 
 /** A full group refuses newcomers only: adding a member again stays harmless. */
 function assertRoomFor(core: ChannelCore, id: string, actorId: string): void {
-  const { members } = core
-    .sql<{ members: number }>("SELECT count(*) AS members FROM actor_channel_members WHERE channel_id = ?")
-    .get(id)!;
-  if (members >= MEMBER_LIMIT && core.storedMemberEpoch(id, actorId) === null) throw codeError("invalid_input");
+  const { members, present } = core
+    .sql<{ members: number; present: number | null }>(
+      "SELECT count(*) AS members, max(actor_id = ?) AS present FROM actor_channel_members WHERE channel_id = ?",
+    )
+    .get(actorId, id)!;
+  if (members >= MEMBER_LIMIT && present !== 1) throw codeError("invalid_input");
 }
 
 function hasDeparted(core: ChannelCore, id: string, actorId: string): boolean {

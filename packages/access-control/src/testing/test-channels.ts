@@ -5,8 +5,7 @@ import { admitChannelMentions, channelMentionInputs, persistChannelMentions } fr
 import { NativeChannels } from "../channels/native-channels.ts";
 import { actorChannelId, insertActorMessage } from "../collaboration/core/ledger-writes.ts";
 import { ActorStore } from "../identity/actor-store.ts";
-
-const DAY = 86_400_000;
+import { createBot, signInHuman } from "./test-actors.ts";
 
 /** Actors and their channels over a server database in memory. */
 export class TestChannels {
@@ -32,8 +31,7 @@ export class TestChannels {
   }
 
   bot(displayName: string): ActorContext {
-    const { id } = this.actors.createSession(displayName, "test");
-    return this.actors.authenticateSession(this.actors.issueCredential(id, this.clock.time + DAY, "test").token)!;
+    return createBot(this.actors, this.clock, displayName);
   }
 
   group(owner: ActorContext, ...members: ActorContext[]): string {

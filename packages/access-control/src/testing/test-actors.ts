@@ -6,8 +6,10 @@ const DAY = 86_400_000;
 
 /** A person who has signed in for a day. The same name is the same person. */
 export function signInHuman(actors: ActorStore, clock: TestClock, displayName: string): ActorContext {
+  // A subject takes fewer characters than a name.
+  const subject = Buffer.from(displayName).toString("hex");
   const expiresAt = clock.time + DAY;
-  return actors.resolveHuman({ provider: "directory", subject: displayName, displayName, expiresAt })!;
+  return actors.resolveHuman({ provider: "directory", subject, displayName, expiresAt })!;
 }
 
 /** A new session actor with a credential for a day. */

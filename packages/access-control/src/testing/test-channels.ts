@@ -25,9 +25,7 @@ export class TestChannels {
   }
 
   human(displayName: string): ActorContext {
-    const subject = Buffer.from(displayName).toString("hex");
-    const expiresAt = this.clock.time + DAY;
-    return this.actors.resolveHuman({ provider: "directory", subject, displayName, expiresAt })!;
+    return signInHuman(this.actors, this.clock, displayName);
   }
 
   bot(displayName: string): ActorContext {

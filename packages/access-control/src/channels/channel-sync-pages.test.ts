@@ -10,9 +10,14 @@ import type { ChannelMessageView, ChannelSyncPage } from "./channel-records.ts";
 class Follower {
   readonly messages = new Map<string, ChannelMessageView>();
   cursor: string | undefined;
+  /** From this sequence on the copy has no gap. */
+  completeFrom = 0;
 
   take(page: ChannelSyncPage): void {
-    if (page.kind === "snapshot") this.messages.clear();
+    if (page.kind === "snapshot") {
+      this.messages.clear();
+      this.completeFrom = page.messages[0]!.sequence;
+    }
     for (const message of page.messages) this.messages.set(message.messageId, message);
     this.cursor = page.cursor;
   }
@@ -86,7 +91,10 @@ test("a client that follows its cursor through thousands of changes holds what a
     before = page.messages[0]!.sequence;
   }
   assert.ok(snapshots > 1 && follower.messages.size > 50);
-  for (const [messageId, message] of follower.messages) assert.deepEqual(message, fresh.get(messageId));
+  for (const [messageId, message] of fresh) {
+    const held = follower.messages.get(messageId);
+    if (held || message.sequence >= follower.completeFrom) assert.deepEqual(held, message);
+  }
 
   function follow() {
     for (let more = true; more; ) {

@@ -149,7 +149,7 @@ function completeStore(connection: DatabaseSync, plan: Plan): ManagedDatabaseOut
     if (found.holdsData) recovery = beginRecovery(connection, path, chain, unfinished(found));
     applyMigrations(connection, chain, plan.validate);
   }
-  validateHistory(connection, chain);
+  if (found.applied < chain.length) validateHistory(connection, chain);
   plan.validate(connection);
   const cleaned = recovery === null || cleanUp(plan, recovery);
   return {

@@ -33,6 +33,8 @@ export function createBackup(connection: DatabaseSync, path: string, targetVersi
     return backupPath;
   } catch (error) {
     rmSync(backupPath, { force: true });
+    // Of many openers at once, one that is done may have pruned this copy while it was written.
+    if (isFileError(error, "ENOENT")) return createBackup(connection, path, targetVersion);
     throw error;
   }
 }
@@ -93,7 +95,8 @@ export function readRecovery(
   migrations: readonly PreparedMigration[],
   applied: number,
 ): RecoveryPoint | null {
-  const record = path === ":memory:" ? null : readJournal(path);
+  if (path === ":memory:" || !existsSync(journalPath(path))) return null;
+  const record = readJournal(path);
   if (!record) return null;
   const backupPath = join(dirname(path), record.backup);
   if (!existsSync(backupPath)) {
@@ -109,6 +112,7 @@ export function readRecovery(
   return { backupPath, targetVersion: record.targetVersion };
 }
 
+/** Null when another opener has just finished its run and deleted the journal. */
 function readJournal(path: string): PendingMigrationRecord | null {
   let text: string;
   try {

@@ -1,3 +1,5 @@
+import { isText } from "@quillmoor/encoding/text-rules";
+
 /** A refusal that callers answer with its status and code. */
 export class CollaborationError extends Error {
   readonly status: number;
@@ -23,12 +25,7 @@ export function codedError(code: string, status: number): Error & { code: string
 
 /** A text that says something and holds no control character but tab, line feed and carriage return. */
 export function text(value: unknown, max = 256): string {
-  if (
-    typeof value !== "string" ||
-    value.length > max ||
-    value.trim() === "" ||
-    /[\u0000-\u0008\u000b\u000c\u000e-\u001f]/.test(value)
-  ) {
+  if (!isText(value, { max, blank: false, controls: "no C0 but tab, LF and CR" })) {
     throw new CollaborationError(400, "invalid_field");
   }
   return value;

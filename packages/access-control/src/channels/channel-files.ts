@@ -28,6 +28,16 @@ export function fileChunk(db: SqlDatabase, messageId: string, offset: number): F
   return { ...chunk, bytes: chunk.bytes.slice() };
 }
 
+/** Attaches a file to a message, in the transaction that stores the message. */
+export function storeFile(db: SqlDatabase, messageId: string, { name, type, bytes }: ChannelFile): void {
+  preparedOnce(db, "INSERT INTO actor_channel_attachments (message_id, name, mime, bytes) VALUES (?, ?, ?, ?)").run(
+    messageId,
+    name,
+    type,
+    bytes,
+  );
+}
+
 /** The bytes of a text in the one standard form: padded, and without any foreign character. */
 export function canonicalBase64(text: unknown, maxLength: number): Uint8Array | null {
   if (typeof text !== "string" || text.length > maxLength) return null;

@@ -9,7 +9,7 @@ import { canMessage } from "./assistant-line.ts";
 import type { CollaborationCore } from "./core.ts";
 import { legacyRequestHostId } from "./execution-state.ts";
 import { CollaborationError } from "./fields.ts";
-import type { ConversationOwner, ExecutionRequestRow } from "./types.ts";
+import type { ConversationOwner, CrewPass, ExecutionRequestRow } from "./types.ts";
 
 // Actors
 
@@ -34,17 +34,19 @@ function isOnPersonalLine(
   return carries && canMessage(core, context, targetActorId);
 }
 
+/** A pass of crew routing stands in for the right, never for the rest. */
 export function requireAction(
   core: CollaborationCore,
   context: ActorContext,
   targetActorId: string,
   action: string,
+  pass?: CrewPass,
 ): void {
   const permitted =
     !core.closed &&
     core.actors.isCurrent(context) &&
     core.actors.get(targetActorId)?.enabled === true &&
-    allows(core, context, targetActorId, action);
+    (pass?.allows(targetActorId, action) || allows(core, context, targetActorId, action));
   if (!permitted) throw new CollaborationError(403, "actor_action_denied");
 }
 

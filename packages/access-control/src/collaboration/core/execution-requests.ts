@@ -66,7 +66,8 @@ export function createRequest(
   return requestId;
 }
 
-const INPUTS_MAX = 32;
+/** The most messages that one request is about. */
+export const INPUTS_MAX = 32;
 
 function inputIds(messageIds: readonly unknown[]): string[] {
   const distinct = new Set(messageIds);

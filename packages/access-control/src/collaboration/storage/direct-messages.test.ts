@@ -162,7 +162,7 @@ test("a request over known messages is recorded once and announced in their chan
   });
   for (const [change, status, code] of [
     [{ messageIds: [groupMessage] }, 403, "input_not_visible"],
-    [{ messageIds: ["missing"] }, 403, "input_not_visible"],
+    [{ messageIds: ["missing"], idempotencyKey: "r2" }, 403, "input_not_visible"],
     [{ messageIds: Array.from({ length: 33 }, String) }, 400, "invalid_inputs"],
     [{ messageIds: [] }, 400, "invalid_inputs"],
     [{ messageIds: "all" }, 400, "invalid_inputs"],

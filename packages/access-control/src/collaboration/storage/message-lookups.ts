@@ -1,11 +1,28 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
+import { changed } from "@quillmoor/sql/contract";
 import type { CollaborationCore } from "../core/core.ts";
+import { CollaborationError } from "../core/fields.ts";
+import { actorChannelId } from "../core/ledger-writes.ts";
 import type { ActorMessageRow, InboxRow } from "../core/types.ts";
 
+/** What the caller received after a sequence, in the order in which it was sent. */
 export function inbox(core: CollaborationCore, context: ActorContext, after: number, limit: number): InboxRow[] {
-  throw new Error("not built");
+  assertCurrent(core, context);
+  assertRange(after, limit);
+  return core.sql<InboxRow>(INBOX).all(context.actorId, after, limit);
 }
 
+// Starts from the receiver's direct channels: in the order of all messages, most would be other people's.
+const INBOX = `
+  SELECT message.*, delivery.state AS delivery_state, delivery.read_at
+  FROM actor_messages AS message
+  JOIN actor_deliveries AS delivery ON delivery.message_id = message.id AND delivery.receiver_id = ?1
+  WHERE message.seq > ?2 AND message.channel_id IN (
+    SELECT id FROM actor_channels WHERE owner_id = ?1 AND peer_id IS NOT NULL
+    UNION ALL SELECT id FROM actor_channels WHERE peer_id = ?1)
+  ORDER BY message.seq LIMIT ?3`;
+
+/** The caller's own conversation with a peer, after a sequence. */
 export function messages(
   core: CollaborationCore,
   context: ActorContext,
@@ -13,9 +30,31 @@ export function messages(
   after: number,
   limit: number,
 ): ActorMessageRow[] {
-  throw new Error("not built");
+  assertCurrent(core, context);
+  assertRange(after, limit);
+  return core
+    .sql<ActorMessageRow>("SELECT * FROM actor_messages WHERE channel_id = ? AND seq > ? ORDER BY seq LIMIT ?")
+    .all(actorChannelId(context.actorId, peerActorId), after, limit);
 }
 
+/** Marks a received message read. The first time of reading stays. */
 export function read(core: CollaborationCore, context: ActorContext, messageId: string): void {
-  throw new Error("not built");
+  assertCurrent(core, context);
+  const marked = core
+    .sql(`
+      UPDATE actor_deliveries SET state = 'read', read_at = coalesce(read_at, ?)
+      WHERE message_id = ? AND receiver_id = ?`)
+    .run(core.now(), messageId, context.actorId);
+  if (!changed(marked)) throw new CollaborationError(404, "missing");
+}
+
+function assertCurrent(core: CollaborationCore, context: ActorContext): void {
+  if (!core.actors.isCurrent(context)) throw new CollaborationError(401, "actor_authentication_required");
+}
+
+/** A negative limit would mean none to SQLite. */
+function assertRange(after: number, limit: number): void {
+  if (!Number.isSafeInteger(after) || !Number.isSafeInteger(limit) || limit < 0) {
+    throw new CollaborationError(400, "invalid_input");
+  }
 }

@@ -21,7 +21,7 @@ interface SpaceAction {
   readonly allowed: "human" | "member" | "owner";
   /** What a command may carry beside its action. */
   readonly fields: readonly (keyof CommandFields)[];
-  /** Whether it may change what other members see. */
+  /** It runs in one transaction, and its reply says how it left the spaces. */
   readonly writes?: true;
   readonly run: (core: SpaceCore, caller: string, fields: CommandFields) => SpaceCommandResult;
 }

@@ -1,29 +1,20 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
+import type { GroupWakeInspection } from "../../assistants/assistant-records.ts";
+import { PersonalAssistants } from "../../assistants/personal-assistants.ts";
 import type { CollaborationCore } from "./core.ts";
 import type { AssistantThreadGuard } from "./types.ts";
 
-// What this service asks the registry of personal assistants. An instance over a file of its own has no such registry.
+// What this service asks the registry of personal assistants. An instance over a file of its own has no such registry,
+// so nobody is an assistant there.
 
 /** Whether the two are a person and their claimed assistant, in either direction. It grants no execution. */
 export function canMessage(core: CollaborationCore, context: ActorContext, targetActorId: string): boolean {
-  // No assistant can be claimed before there is a registry.
-  return false;
+  return core.managedStorage && assistants(core).canMessage(context, targetActorId);
 }
 
 /** Whether a message in a group could wake an actor that runs in no engine thread. */
-export type GroupWakeInspection =
-  | { readonly managed: false }
-  | {
-      readonly managed: true;
-      readonly ownerHumanId: string;
-      readonly isDefault: boolean;
-      readonly paused: boolean;
-      readonly hasModel: boolean;
-      readonly provisioned: boolean;
-    };
-
 export function inspectGroupWake(core: CollaborationCore, context: ActorContext, actorId: string): GroupWakeInspection {
-  return { managed: false };
+  return core.managedStorage ? assistants(core).inspectGroupWake(context, actorId) : { managed: false };
 }
 
 export function assistantThreadGuard(
@@ -34,4 +25,9 @@ export function assistantThreadGuard(
   epoch: string | undefined,
 ): AssistantThreadGuard {
   throw new Error("not built");
+}
+
+/** It is no more than these two names; its statements stay with the database. */
+function assistants(core: CollaborationCore): PersonalAssistants {
+  return new PersonalAssistants(core.service, core.database);
 }

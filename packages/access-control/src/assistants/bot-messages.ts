@@ -1,0 +1,63 @@
+import { CHANNEL_ATTACHMENT_LIMIT } from "@quillmoor/appserver-protocol/channel-attachments";
+import { encodeBase64 } from "@quillmoor/encoding/digests";
+import { isWholeNumber } from "@quillmoor/encoding/text-rules";
+import type { ActorContext } from "@quillmoor/identity-core/types";
+import { fileChunk } from "../channels/channel-files.ts";
+import type { SendResult } from "../collaboration/core/types.ts";
+import type { AssistantCore } from "./assistant-core.ts";
+import { bounded, fail, fields, invalidInput } from "./assistant-input.ts";
+import type { AssistantAttachmentChunk, OwnMessage } from "./assistant-records.ts";
+import { callingBot } from "./bot-authority.ts";
+
+// An assistant on the line with its owner
+
+const PAGE_SIZE = 50;
+
+/** What the two wrote to each other after a sequence number, oldest first. */
+export function ownMessages(core: AssistantCore, context: ActorContext, params: unknown): OwnMessage[] {
+  const { after } = fields(params, ["after"]);
+  const { ownerId } = callingBot(core, context);
+  if (!isWholeNumber(after)) invalidInput();
+  const messages = core.service.messages(context, ownerId, after, PAGE_SIZE);
+  const files = new Map(
+    core
+      .sql<{ id: string; name: string; type: string; size: number }>(`
+        SELECT message_id AS id, name, mime AS type, length(bytes) AS size FROM actor_channel_attachments
+        WHERE message_id IN (SELECT value FROM json_each(?))`)
+      .all(JSON.stringify(messages.map(({ id }) => id)))
+      .map(({ id, ...file }) => [id, file]),
+  );
+  return messages.map((message) => ({
+    ...message,
+    crewWork: core.service.crewOwnsMessage(message.id),
+    attachment: files.get(message.id) ?? null,
+  }));
+}
+
+/** A piece of a file that the owner sent to the assistant directly. */
+export function attachment(
+  core: AssistantCore,
+  context: ActorContext,
+  params: unknown,
+): AssistantAttachmentChunk | null {
+  const input = fields(params, ["messageId", "offset"]);
+  const { ownerId, actorId } = callingBot(core, context);
+  const messageId = bounded(input.messageId);
+  const offset = input.offset ?? 0;
+  if (!isWholeNumber(offset, 0, CHANNEL_ATTACHMENT_LIMIT)) invalidInput();
+  const isOwnersMessage = core
+    .sql("SELECT 1 FROM actor_messages WHERE id = ? AND author_id = ? AND target_id = ?")
+    .get(messageId, ownerId, actorId);
+  if (!isOwnersMessage) fail();
+  const chunk = fileChunk(core.database, messageId, offset);
+  if (!chunk) return null;
+  const { name, type, size, bytes, nextOffset } = chunk;
+  if (offset > size) invalidInput();
+  return { name, type, size, next: nextOffset < size ? nextOffset : null, base64: encodeBase64(bytes) };
+}
+
+export function reply(core: AssistantCore, context: ActorContext, params: unknown): SendResult {
+  const { id, text } = fields(params, ["id", "text"]);
+  const { ownerId } = callingBot(core, context);
+  return core.service.send(context, { targetActorId: ownerId, content: text, idempotencyKey: id });
+}

@@ -3,6 +3,7 @@ import { test } from "node:test";
 import { openTestServerDatabase } from "@quillmoor/storage-node/testing/server-database";
 import { AutomationError } from "../automation/automation-error.ts";
 import { CollaborationError } from "../collaboration/core/fields.ts";
+import { openTwoSides } from "../testing/test-collaboration.ts";
 import { isOrchestrationRuntimeService } from "./orchestration-runtime-client.ts";
 import { orchestrationRuntimeFailure } from "./orchestration-runtime-contract.ts";
 import { orchestrationRuntimeOwnerMethods } from "./orchestration-runtime-owner-methods.ts";
@@ -153,4 +154,27 @@ test("only operations of the contract are run, and their refusals keep code and 
     { ...hidden, message: hidden.message },
     { message: "Conversation not found or unavailable", code: -32004 },
   );
+});
+
+test("a message sent through the storage is there for its receiver, and one service serves all commands", async (t) => {
+  const sides = openTwoSides(t);
+  // The storage reads the wall clock.
+  sides.clock.time = Date.now();
+  const [ann, ben] = [sides.human("Ann"), sides.human("Ben")];
+  sides.grant(ann, ben.actorId, "message.send");
+  const { storage } = sides;
+  const message = { targetActorId: ben.actorId, content: "Hello", idempotencyKey: "1" };
+  const sent = await storage.communicate({ context: ann, method: "send", params: message });
+  assert.equal(sent.changes.length, 1);
+  const read = { context: ben, method: "inbox", params: { after: 0, limit: 10 } };
+  const { result } = await storage.communicate(read);
+  assert.deepEqual(
+    (result as { content: string }[]).map(({ content }) => content),
+    ["Hello"],
+  );
+  const executionScope = { serverId: "server-1", hostId: "engine-host" };
+  assert.deepEqual((await storage.communicate({ ...read, executionScope })).result, result);
+  await assert.rejects(storage.communicate({ ...read, executionScope: { serverId: "server-1", hostId: " " } }), {
+    message: "execution_host_required",
+  });
 });

@@ -2,10 +2,15 @@ import type { ServerDatabaseHandle } from "@quillmoor/storage-node/types";
 import type { Answer } from "../collaboration/core/types.ts";
 import type { OrchestrationMethod } from "./orchestration-runtime-contract.ts";
 import { OrchestrationRuntimeState, type RuntimeOperations } from "./orchestration-runtime-state.ts";
+import { runtimeCommunication } from "./runtime-communication.ts";
 import { runtimeQueries } from "./runtime-queries.ts";
 import { runtimeThreadOperations } from "./runtime-thread-operations.ts";
 
-const operations: Partial<RuntimeOperations> = { ...runtimeQueries, ...runtimeThreadOperations };
+const operations: Partial<RuntimeOperations> = {
+  ...runtimeQueries,
+  ...runtimeThreadOperations,
+  ...runtimeCommunication,
+};
 
 export interface OrchestrationRuntimeDomain {
   /** Runs one operation. Its host sends the next one only when this has settled. */

@@ -1,7 +1,9 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { GroupWakeInspection } from "../../assistants/assistant-records.ts";
+import { AssistantThreadStore } from "../../assistants/assistant-thread-store.ts";
 import { PersonalAssistants } from "../../assistants/personal-assistants.ts";
 import type { CollaborationCore } from "./core.ts";
+import { codedError } from "./fields.ts";
 import type { AssistantThreadGuard } from "./types.ts";
 
 // What this service asks the registry of personal assistants. An instance over a file of its own has no such registry,
@@ -17,6 +19,7 @@ export function inspectGroupWake(core: CollaborationCore, context: ActorContext,
   return core.managedStorage ? assistants(core).inspectGroupWake(context, actorId) : { managed: false };
 }
 
+/** Under which authority of its owner an assistant's profile works now. */
 export function assistantThreadGuard(
   core: CollaborationCore,
   context: ActorContext,
@@ -24,7 +27,8 @@ export function assistantThreadGuard(
   revision: number | undefined,
   epoch: string | undefined,
 ): AssistantThreadGuard {
-  throw new Error("not built");
+  if (!core.managedStorage) throw codedError("personal_assistant_denied", 403);
+  return new AssistantThreadStore(core.service, core.database).guard(context, profileId, revision, epoch);
 }
 
 /** It is no more than these two names; its statements stay with the database. */

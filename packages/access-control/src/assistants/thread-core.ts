@@ -1,0 +1,100 @@
+import { parseConversationRef } from "@quillmoor/appserver-protocol/collaboration";
+import { isText } from "@quillmoor/encoding/text-rules";
+import type { SqlDatabase, SqlRow, SqlStatement } from "@quillmoor/sql/contract";
+import { preparedOnce } from "@quillmoor/sql/statements";
+import { codedError } from "../collaboration/core/fields.ts";
+import { insertAudit } from "../collaboration/core/ledger-writes.ts";
+import type { AssistantThreadGuard, CollaborationService } from "../collaboration/core/types.ts";
+import { PersonalAssistants } from "./personal-assistants.ts";
+
+/** What the rooms of the assistants' threads share: all else is in the database. */
+export class AssistantThreadCore {
+  readonly service: CollaborationService;
+  readonly database: SqlDatabase;
+  readonly assistants: PersonalAssistants;
+
+  constructor(service: CollaborationService, database: SqlDatabase) {
+    this.service = service;
+    this.database = database;
+    this.assistants = new PersonalAssistants(service, database);
+  }
+
+  sql<Row = SqlRow>(text: string): SqlStatement<Row> {
+    return preparedOnce<Row>(this.database, text);
+  }
+
+  audit(word: string, actorId: string, resourceId: string): void {
+    const action = `assistant-thread.${word}`;
+    insertAudit(this.database, { action, actorId, resourceId, detail: {}, at: this.service.now() });
+  }
+}
+
+// Rows leave under their column names
+
+/** What an owner lets one assistant do from one of their conversations. It counts in the epoch of its last saving. */
+export interface ThreadProfileRow {
+  readonly bot_id: string;
+  readonly id: string;
+  readonly epoch: string;
+  readonly revision: number;
+  /** The text of the conversation. */
+  readonly source: string;
+  /** JSON text. */
+  readonly settings: string;
+  readonly enabled: 0 | 1;
+}
+
+/** One thing that an assistant asked for: to start a thread, or to tell one that it started something. */
+export interface ThreadOperationRow {
+  readonly id: string;
+  readonly bot_id: string;
+  readonly epoch: string;
+  readonly request_key: string;
+  readonly fingerprint: string;
+  readonly command: string;
+  /** JSON text. */
+  readonly args: string;
+  readonly work_id: string | null;
+  readonly profile_id: string;
+  readonly profile_revision: number;
+  readonly state: string;
+  /** The text of the operation's thread, once there is one. */
+  readonly reference: string | null;
+  /** JSON text. */
+  readonly result: string | null;
+  readonly created_at: number;
+}
+
+export interface ProfileGuard extends AssistantThreadGuard {
+  readonly profile: ThreadProfileRow;
+}
+
+// What comes in
+
+export type Params = Readonly<Record<string, unknown>>;
+
+export function fail(code = "assistant_thread_denied", status = 403): never {
+  throw codedError(code, status);
+}
+
+export function invalidArgument(): never {
+  fail("invalid_thread_argument", 400);
+}
+
+export function threadText(value: unknown, max = 256): string {
+  return isText(value, { max, blank: false, controls: "no C0 but tab, LF and CR" }) ? value : invalidArgument();
+}
+
+export function threadRecord(value: unknown): Params {
+  return typeof value === "object" && value !== null && !Array.isArray(value) ? (value as Params) : invalidArgument();
+}
+
+export function jsonText(value: unknown): string {
+  return JSON.stringify(value) ?? invalidArgument();
+}
+
+/** Whose thread the source conversation is, where that is known. */
+export function sourceOwner({ service }: AssistantThreadCore, source: string): string | null {
+  const reference = parseConversationRef(source);
+  return (reference && service.orchestration.relation(reference.threadId)?.ownerActorId) ?? null;
+}

@@ -50,7 +50,8 @@ test("while both threads write, what is approved commits, what isn't doesn't, an
   };
   const serveRequests = async () => {
     while (running()) {
-      access.created("engine", randomUUID(), root, "private");
+      // Now and then only: SQLite is not fair, and a thread that always writes would leave the worker no turn.
+      if (counts.requests % 20 === 0) access.created("engine", randomUUID(), root, "private");
       for (const login of retired.slice(-10)) assert.equal(actors.isCurrent(login), false);
       counts.requests += 1;
       await nextTurn();

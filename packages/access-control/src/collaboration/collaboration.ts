@@ -21,6 +21,7 @@ import * as access from "./core/access.ts";
 import { assistantThreadGuard } from "./core/assistant-line.ts";
 import type { Execution } from "./core/authority-queries.ts";
 import { type CollaborationCapabilities, capabilities } from "./core/capabilities.ts";
+import * as deliveries from "./core/conversation-deliveries.ts";
 import { CollaborationCore } from "./core/core.ts";
 import * as origins from "./core/input-origins.ts";
 import * as lookups from "./core/request-lookups.ts";
@@ -535,18 +536,18 @@ export class Collaboration implements types.CollaborationService {
     reference: unknown,
     requestId: string,
   ): types.ConversationDeliveryReceipt {
-    return lookups.conversationDelivery(this.#core, context, reference, requestId);
+    return deliveries.conversationDelivery(this.#core, context, reference, requestId);
   }
 
   conversationDeliveryBinding(
     context: ActorContext,
     receipt: types.ConversationDeliveryReceipt,
   ): types.ExecutionBinding {
-    return lookups.conversationDeliveryBinding(this.#core, context, receipt);
+    return deliveries.conversationDeliveryBinding(this.#core, context, receipt);
   }
 
   lookupConversation(context: ActorContext, reference: unknown, operationKey: string): types.ConversationLookup {
-    return lookups.lookupConversation(this.#core, context, reference, operationKey);
+    return deliveries.lookupConversation(this.#core, context, reference, operationKey);
   }
 
   // Turns and the authority they run under, as the engine host reports and asks

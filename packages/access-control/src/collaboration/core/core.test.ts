@@ -36,13 +36,12 @@ test("closing waits for what is under way and releases everything, whatever fail
       throw new Error("lost");
     },
   } as unknown as ExecutionStorage;
-  core.storage.communication = { close: async () => steps.push("communication") } as unknown as ExecutionStorage;
 
   const closing = core.close();
   assert.equal(core.closed, true);
   creation.reject(new Error("not created"));
   operation.reject(new Error("not done"));
   await assert.rejects(closing, { message: "lost" });
-  assert.deepEqual(steps, ["creation", "operation", "owned storage", "communication"]);
+  assert.deepEqual(steps, ["creation", "operation", "owned storage"]);
   assert.throws(() => core.sql("SELECT 1"), { message: "Server repository is closed" });
 });

@@ -82,7 +82,6 @@ export class CollaborationCore {
     /** The one that was given, or `owned` once that is open. */
     execution?: ExecutionStorage | undefined;
     owned?: ExecutionStorage;
-    communication?: ExecutionStorage;
   };
   readonly delivery: DeliveryState;
   readonly startPass: () => void;
@@ -210,11 +209,7 @@ export class CollaborationCore {
     try {
       await this.storage.owned?.close();
     } finally {
-      try {
-        await this.storage.communication?.close();
-      } finally {
-        this.#resources.dispose();
-      }
+      this.#resources.dispose();
     }
   }
 }

@@ -1,13 +1,7 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { CollaborationCore } from "./core.ts";
-import type {
-  ActorMessageRow,
-  ConversationDeliveryReceipt,
-  ConversationLookup,
-  ExecutionBinding,
-  ExecutionRequestRow,
-  ExecutionRequestView,
-} from "./types.ts";
+import { CollaborationError } from "./fields.ts";
+import type { ActorMessageRow, ExecutionRequestRow, ExecutionRequestView } from "./types.ts";
 
 export function request(core: CollaborationCore, id: string): ExecutionRequestRow | null {
   return core.sql<ExecutionRequestRow>("SELECT * FROM actor_execution_requests WHERE id = ?").get(id) ?? null;
@@ -17,32 +11,33 @@ export function message(core: CollaborationCore, id: string): ActorMessageRow | 
   return core.sql<ActorMessageRow>("SELECT * FROM actor_messages WHERE id = ?").get(id) ?? null;
 }
 
+/** What the request asks to work on, in its order. */
+export function inputMessages(core: CollaborationCore, requestId: string): ActorMessageRow[] {
+  return core
+    .sql<ActorMessageRow>(`
+      SELECT message.* FROM actor_execution_inputs JOIN actor_messages AS message ON message.id = message_id
+      WHERE request_id = ? ORDER BY position`)
+    .all(requestId);
+}
+
+/** A request as its requester and its target see it, for as long as they are in every channel that it quotes. */
 export function getRequest(core: CollaborationCore, context: ActorContext, requestId: string): ExecutionRequestView {
-  throw new Error("not built");
+  const { actorId } = context;
+  const row = core.actors.isCurrent(context) ? request(core, requestId) : null;
+  if (!row || (row.requester_id !== actorId && row.target_id !== actorId)) throw missing();
+  const inputs = core
+    .sql<{ id: string; groupId: string | null }>(`
+      SELECT message.id, CASE target_kind WHEN 'channel' THEN channel_id END AS groupId
+      FROM actor_execution_inputs JOIN actor_messages AS message ON message.id = message_id
+      WHERE request_id = ? ORDER BY position`)
+    .all(requestId);
+  for (const groupId of new Set(inputs.map((input) => input.groupId))) {
+    if (groupId !== null && !core.channels.isMember(groupId, actorId)) throw missing();
+  }
+  const reconciliation = core.delivery.reconciliation.status(requestId);
+  return { ...row, reconciliation, messageIds: inputs.map((input) => input.id) };
 }
 
-export function conversationDelivery(
-  core: CollaborationCore,
-  context: ActorContext,
-  reference: unknown,
-  requestId: string,
-): ConversationDeliveryReceipt {
-  throw new Error("not built");
-}
-
-export function conversationDeliveryBinding(
-  core: CollaborationCore,
-  context: ActorContext,
-  receipt: ConversationDeliveryReceipt,
-): ExecutionBinding {
-  throw new Error("not built");
-}
-
-export function lookupConversation(
-  core: CollaborationCore,
-  context: ActorContext,
-  reference: unknown,
-  operationKey: string,
-): ConversationLookup {
-  throw new Error("not built");
+export function missing(): CollaborationError {
+  return new CollaborationError(404, "missing");
 }

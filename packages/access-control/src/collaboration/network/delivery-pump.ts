@@ -1,23 +1,122 @@
 import type { CollaborationCore } from "../core/core.ts";
+import type { ExecutionRequestRow } from "../core/types.ts";
 import { ConversationFailureDiagnostics } from "./delivery-diagnostics.ts";
+import { DeliveryPacing } from "./delivery-pacing.ts";
 import { ReceiptReconciliation } from "./receipt-back-off.ts";
+import { RequestHandOff } from "./request-hand-off.ts";
+import { runtimeStorage } from "./storage-bridge.ts";
 
 /** What the delivery remembers between its passes. A restart forgets it: the rows say what is still to be done. */
 export class DeliveryState {
   timer: NodeJS.Timeout | undefined;
+  /** The pass that waits or runs. */
+  pass: Promise<void> | undefined;
+  /** The row id of the last request whose turn it was. */
+  cursor = 0;
+  readonly pacing: DeliveryPacing;
   readonly reconciliation: ReceiptReconciliation;
   readonly diagnostics: ConversationFailureDiagnostics;
 
   constructor(now: () => number) {
+    this.pacing = new DeliveryPacing(now);
     this.reconciliation = new ReceiptReconciliation(now);
     this.diagnostics = new ConversationFailureDiagnostics(now);
   }
 }
 
+const TICK_MS = 500;
+
+/**
+ * Requests of assistants and automations are rejected while nobody watches over their authority: whoever composes the
+ * service attaches those parts before this.
+ */
 export function start(core: CollaborationCore): void {
-  throw new Error("not built");
+  const { delivery } = core;
+  if (!core.port || delivery.timer || core.closed) return;
+  delivery.timer = setInterval(() => {
+    // The pass logs what it fails at, and the next tick tries again.
+    pump(core, true).catch(() => {});
+  }, TICK_MS);
+  delivery.timer.unref();
 }
 
+/** A paced pass leaves out requests that have long stayed as they are. There is one pass at a time, for all callers. */
 export function pump(core: CollaborationCore, paced: boolean): Promise<void> {
-  throw new Error("not built");
+  const { delivery } = core;
+  if (!core.port) return Promise.resolve();
+  if (delivery.pass) return delivery.pass;
+  if (core.closed) return Promise.resolve();
+  delivery.pass = core
+    .serial(() => deliver(core, paced))
+    .finally(() => {
+      delivery.pass = undefined;
+    });
+  return delivery.pass;
+}
+
+async function deliver(core: CollaborationCore, paced: boolean): Promise<void> {
+  if (core.closed) return;
+  const { delivery } = core;
+  delivery.pacing.forgetCrowd();
+  const storage = await runtimeStorage(core);
+  const selected = openRequests(core);
+  const turn = paced ? withWaitingRequests(core, selected) : selected;
+  for (const [index, found] of turn.entries()) {
+    if (core.closed) return;
+    // Requests that were let in ahead of their turn don't move it.
+    if (found.rowid === selected[index]?.rowid) delivery.cursor = found.rowid;
+    if (!delivery.reconciliation.canAttempt(found.id)) continue;
+    if (paced && !delivery.pacing.isDue(found)) continue;
+    const handOff = new RequestHandOff(core, storage, found);
+    try {
+      await handOff.run();
+    } finally {
+      delivery.pacing.pace(found.id, handOff.progress);
+    }
+  }
+}
+
+interface OpenRequest extends ExecutionRequestRow {
+  readonly rowid: number;
+}
+
+const PASS_MAX = 32;
+/** Places at the end of a paced pass for requests that nobody has handed over yet. */
+const WAITING_MAX = 8;
+
+/** All open requests take turns: those after the last one looked at, then from the beginning. */
+function openRequests(core: CollaborationCore): OpenRequest[] {
+  return core
+    .sql<OpenRequest>(`
+      SELECT rowid, * FROM actor_execution_requests
+      WHERE state IN ('accepted', 'transferring', 'queued', 'unknown', 'submitted')
+        AND reason IS NOT 'submitted_receipt_missing'
+      ORDER BY rowid <= ?, rowid LIMIT ${PASS_MAX}`)
+    .all(core.delivery.cursor);
+}
+
+/**
+ * Requests whose outcome was never learned stay open for good, and thousands of them would keep a new one waiting for
+ * minutes. So the last places of a full pass go to the next requests that nobody has handed over yet.
+ */
+function withWaitingRequests(core: CollaborationCore, turn: OpenRequest[]): OpenRequest[] {
+  if (turn.length < PASS_MAX) return turn;
+  const first = turn.slice(0, PASS_MAX - WAITING_MAX);
+  const waiting = nextWaitingRequests(core, first);
+  const inTurn = turn.slice(0, PASS_MAX - waiting.length);
+  return [...inTurn, ...waiting.filter(({ rowid }) => !inTurn.some((found) => found.rowid === rowid))];
+}
+
+function nextWaitingRequests(core: CollaborationCore, lookedAt: OpenRequest[]): OpenRequest[] {
+  const rowids = new Set(lookedAt.map((found) => found.rowid));
+  const waiting = core
+    .sql<OpenRequest>(`
+      SELECT rowid, * FROM actor_execution_requests WHERE state = 'accepted' ORDER BY rowid <= ?, rowid`)
+    .iterate(lookedAt.at(-1)!.rowid);
+  const next: OpenRequest[] = [];
+  for (const found of waiting) {
+    if (!rowids.has(found.rowid) && core.delivery.reconciliation.canAttempt(found.id)) next.push(found);
+    if (next.length === WAITING_MAX) break;
+  }
+  return next;
 }

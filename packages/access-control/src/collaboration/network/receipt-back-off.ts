@@ -1,26 +1,62 @@
+import { isProtocolFailure } from "../core/execution-state.ts";
 import type { ReceiptRetryStatus } from "../core/types.ts";
+import { BoundedMap } from "./bounded-map.ts";
+
+type FailureClass = NonNullable<ReceiptRetryStatus["reason"]>;
+
+const HELD_MAX = 4096;
+const COUNT_MAX = 1000;
+const RECOVERY_MS = 300_000;
 
 /** How long to leave the engine host alone about a request whose receipt it failed to give. */
 export class ReceiptReconciliation {
   readonly #now: () => number;
+  /** In the order of each request's last failure. */
+  readonly #failures = new BoundedMap<string, Required<ReceiptRetryStatus>>(HELD_MAX);
 
   constructor(now: () => number = Date.now) {
     this.#now = now;
   }
 
   status(id: string): ReceiptRetryStatus {
-    throw new Error("not built");
+    return { state: "ready", ...this.#failures.get(id) };
   }
 
   canAttempt(id: string): boolean {
-    throw new Error("not built");
+    const failure = this.#failures.get(id);
+    return !failure || failure.nextAttemptAt <= this.#now();
   }
 
   succeeded(id: string): void {
-    throw new Error("not built");
+    this.#failures.delete(id);
   }
 
   failed(id: string, error: unknown): ReceiptRetryStatus {
-    throw new Error("not built");
+    const reason = failureClass(error);
+    const last = this.#failures.get(id);
+    const failures = last?.reason === reason ? Math.min(last.failures + 1, COUNT_MAX) : 1;
+    const needsRecovery = failures >= (reason === "unavailable" ? 8 : 3);
+    const lastAttemptAt = this.#now();
+    const delay = needsRecovery ? RECOVERY_MS : retryDelay(reason, failures);
+    this.#failures.delete(id);
+    this.#failures.set(id, {
+      state: needsRecovery ? "recovery_required" : "waiting",
+      reason,
+      failures,
+      lastAttemptAt,
+      nextAttemptAt: lastAttemptAt + delay,
+    });
+    return this.status(id);
   }
+}
+
+function failureClass(error: unknown): FailureClass {
+  const { code, status } = Object(error);
+  if ([code, status].some((value) => value === 401 || value === 403)) return "authority";
+  return isProtocolFailure(code) ? "protocol" : "unavailable";
+}
+
+/** A host that is away may be back at once; a refusal rarely changes by itself. */
+function retryDelay(reason: FailureClass, failures: number): number {
+  return reason === "unavailable" ? Math.min(30_000, 1000 * 2 ** (failures - 1)) : 30_000 * failures;
 }

@@ -1,18 +1,114 @@
-import type { ActorContext } from "@quillmoor/identity-core/types";
+import type { ActorContext, ActorRecord } from "@quillmoor/identity-core/types";
+import { callExtensionHook } from "../../channels/communication-extension.ts";
+import { isOrchestrationRuntimeService } from "../../orchestration/orchestration-runtime-client.ts";
+import { openOrchestrationRuntimeCompanion } from "../../orchestration/orchestration-runtime-companion.ts";
+import { hostOf } from "../core/access.ts";
 import type { CollaborationCore } from "../core/core.ts";
-import type { ChannelSyncRequest, ExecutionStorage } from "../core/types.ts";
+import { CollaborationError } from "../core/fields.ts";
+import type {
+  ChannelSyncPacket,
+  ChannelSyncRequest,
+  CommunicationPacket,
+  CommunicationRequest,
+  ExecutionStorage,
+} from "../core/types.ts";
 
+/**
+ * Runs one command in the storage and makes known here what it committed. A caller who was signed out meanwhile is
+ * refused the answer, though the command has done its work.
+ */
 export async function communicate(
   core: CollaborationCore,
   context: ActorContext,
   method: string,
   params: unknown,
 ): Promise<unknown> {
-  throw new Error("not built");
+  assertCaller(core, context);
+  const packet = await execute(core, { context, method, params, ...executionScope(core, method) });
+  if (packet.personalReadGuard) {
+    await communicate(core, context, "personal-assistant/check-groups", packet.personalReadGuard);
+  }
+  publishActors(core, method, packet);
+  if (core.managedStorage) publishChanges(core, packet);
+  if (ENDS_MEMBERSHIPS.has(method)) core.startPass();
+  assertCaller(core, context);
+  return packet.result;
+}
+
+/** What their members asked for in the group may not be handed over any more. */
+const ENDS_MEMBERSHIPS: ReadonlySet<string> = new Set([
+  "quillmoor/channels/group/leave",
+  "quillmoor/channels/group/dissolve",
+  "quillmoor/channels/group/member/set",
+]);
+
+function assertCaller(core: CollaborationCore, context: ActorContext): void {
+  if (core.closed || !core.actors.isCurrent(context)) {
+    throw new CollaborationError(401, "actor_authentication_required");
+  }
+  if (!core.admittedActor(context.actorId)) throw new CollaborationError(403, "actor_action_denied");
+}
+
+/** Assistants work in conversations, whose permissions the storage can check only for a server that it is told. */
+function executionScope(core: CollaborationCore, method: string): Pick<CommunicationRequest, "executionScope"> {
+  const serverId = core.port?.serverId;
+  if (serverId === undefined || !method.startsWith("assistant-thread/")) return {};
+  return { executionScope: { serverId, hostId: hostOf(core, serverId) } };
+}
+
+async function execute(core: CollaborationCore, request: CommunicationRequest): Promise<CommunicationPacket> {
+  const storage = communicationStorage(core);
+  if (!storage) throw new CollaborationError(503, "communication_storage_unavailable");
+  try {
+    return await storage.communicate(request);
+  } catch (error) {
+    throw communicationFailure(error);
+  }
+}
+
+/** Refusals arrive without their class, so their fields tell them from other failures. */
+function communicationFailure(error: unknown): unknown {
+  const { status, code, message } = Object(error);
+  if (status && code) return new CollaborationError(status, code);
+  if (message === "invalid_input" || code === "invalid_inbox_cursor") {
+    return new CollaborationError(400, code || "invalid_input");
+  }
+  return error;
+}
+
+/** The registry of this side has read its permissions before the command. */
+function publishActors({ actors }: CollaborationCore, method: string, packet: CommunicationPacket): void {
+  for (const actor of packet.createdActors) actors.acceptCreatedSession(actor);
+  if (method === "quillmoor/personal-assistant/bots/update") {
+    const { assistant } = packet.result as { assistant: UpdatedAssistant | null };
+    if (assistant) actors.acceptSessionPresentation(assistant.actorId, assistant.name, assistant.configRevision);
+  }
+  if (packet.createdCredential) actors.acceptCreatedCredential(packet.createdCredential);
+  for (const credentialId of packet.retiredCredentials ?? []) actors.acceptRetiredCredential(credentialId);
+  // An entry in a bot's phonebook is a grant, and no packet carries grants.
+  if (method === "quillmoor/crew/phonebook/set") actors.ownerCommitted();
+}
+
+interface UpdatedAssistant {
+  readonly actorId: string;
+  readonly name: string;
+  readonly configRevision: number;
+}
+
+function publishChanges(core: CollaborationCore, { changes }: Pick<ChannelSyncPacket, "changes">): void {
+  for (const change of changes) core.channels.changed(change);
 }
 
 export async function synchronizeChannels(core: CollaborationCore, request: ChannelSyncRequest): Promise<unknown> {
-  throw new Error("not built");
+  if (core.closed) throw new Error("channel_sync_closed");
+  const taken = callExtensionHook("synchronizeOwner", core.service, request);
+  if (taken) return taken.result;
+  const storage = communicationStorage(core);
+  if (!storage) throw new Error("communication_storage_unavailable");
+  const packet = await storage.synchronizeChannels(request);
+  if (request.method === "reserveHuman") core.actors.acceptReservedHuman(packet.result as ActorRecord);
+  publishChanges(core, packet);
+  return packet.result;
 }
 
 export async function syncInbox(
@@ -21,13 +117,27 @@ export async function syncInbox(
   cursor: string | undefined,
   limit: number,
 ): Promise<unknown> {
-  throw new Error("not built");
+  return communicate(core, context, "inbox/sync", { cursor, limit });
 }
 
+/** The storage that runs communication commands, if there is one. */
 export function communicationStorage(core: CollaborationCore): ExecutionStorage | undefined {
-  throw new Error("not built");
+  const given = core.storage.execution;
+  return isOrchestrationRuntimeService(given) ? given : companion(core);
 }
 
+/** The storage that writes how requests fare. */
 export async function runtimeStorage(core: CollaborationCore): Promise<ExecutionStorage> {
-  throw new Error("not built");
+  core.storage.execution ??= companion(core);
+  if (!core.storage.execution) throw new Error("Execution polling requires file-backed Worker storage");
+  await core.storage.execution.start();
+  return core.storage.execution;
+}
+
+/** The one client that the service opens for itself. Each is a writer of its own on the file, so there is no second. */
+function companion(core: CollaborationCore): ExecutionStorage | undefined {
+  if (!core.storage.owned && core.location !== undefined && !core.closed) {
+    core.storage.owned = openOrchestrationRuntimeCompanion(core.location);
+  }
+  return core.storage.owned;
 }

@@ -1,7 +1,16 @@
+import { isWholeNumber } from "@quillmoor/encoding/text-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { ChannelSummary } from "../../channels/channel-records.ts";
+import { callExtensionHook } from "../../channels/communication-extension.ts";
 import type { CollaborationCore } from "../core/core.ts";
+import { dedupe } from "../core/execution-requests.ts";
+import { codeError, text } from "../core/fields.ts";
 import type { ChannelGroupInput, ChannelMemberView } from "../core/types.ts";
+import { wakeState } from "./group-wakes.ts";
+
+const TITLE_MAX = 128;
+/** Besides the creator. */
+const INVITED_MAX = 63;
 
 export function createChannelGroup(
   core: CollaborationCore,
@@ -11,7 +20,16 @@ export function createChannelGroup(
   key: unknown,
   onCreated: ((channelId: string, input: ChannelGroupInput) => void) | undefined,
 ): ChannelSummary {
-  throw new Error("not built");
+  if (!Array.isArray(members) || members.length > INVITED_MAX) throw codeError("invalid_input");
+  const input = { members: members.map((member) => text(member)), title: text(title, TITLE_MAX).trim() };
+  const creationKey = text(key, 128);
+  const { id, created } = core.database.transaction(() => {
+    const group = core.channels.createGroup(context, input.title, input.members, creationKey);
+    if (group.created) onCreated?.(group.id, input);
+    return group;
+  });
+  if (created) core.channels.changed({ channelId: id, directory: true });
+  return core.channels.getGroup(context, id);
 }
 
 export function setChannelListHidden(
@@ -21,7 +39,13 @@ export function setChannelListHidden(
   hidden: unknown,
   key: unknown,
 ): ChannelSummary {
-  throw new Error("not built");
+  if (typeof hidden !== "boolean") throw codeError("invalid_input");
+  const applied = applyOnce(core, context, key, ["channel-list-state", channelId, hidden], () => {
+    core.channels.setListHidden(context, channelId, hidden);
+    return true;
+  });
+  if (applied) core.channels.changed({ channelId, directory: true });
+  return core.channels.getGroup(context, channelId);
 }
 
 export function leaveChannelGroup(
@@ -30,7 +54,12 @@ export function leaveChannelGroup(
   channelId: string,
   key: unknown,
 ): void {
-  throw new Error("not built");
+  const applied = applyOnce(core, context, key, ["channel-leave", channelId], () => {
+    core.channels.leave(context, channelId, core.now());
+    core.audit("channel.leave", context.actorId, channelId, {});
+    return true;
+  });
+  if (applied) core.channels.changed({ channelId, directory: true, memberActorId: context.actorId });
 }
 
 export function dissolveChannelGroup(
@@ -40,7 +69,14 @@ export function dissolveChannelGroup(
   expectedRevision: unknown,
   key: unknown,
 ): ChannelSummary {
-  throw new Error("not built");
+  if (!isWholeNumber(expectedRevision, 1)) throw codeError("invalid_input");
+  const applied = applyOnce(core, context, key, ["channel-dissolve", channelId, expectedRevision], () => {
+    core.channels.dissolve(context, channelId, expectedRevision, core.now());
+    core.audit("channel.dissolve", context.actorId, channelId, {});
+    return true;
+  });
+  if (applied) core.channels.changed({ channelId, directory: true });
+  return core.channels.getGroup(context, channelId);
 }
 
 export function setChannelMember(
@@ -51,7 +87,15 @@ export function setChannelMember(
   present: unknown,
   key: unknown,
 ): void {
-  throw new Error("not built");
+  if (typeof present !== "boolean") throw codeError("invalid_input");
+  const memberActorId = text(actorId);
+  const clientKey = text(key, 128);
+  const applied = applyOnce(core, context, clientKey, ["channel-member", channelId, memberActorId, present], () => {
+    const mutation = { kind: "member", actorId: memberActorId, present } as const;
+    callExtensionHook("groupMutation", core.service, core.database, context, channelId, clientKey, mutation);
+    return core.channels.setMember(context, channelId, memberActorId, present);
+  });
+  if (applied) core.channels.changed({ channelId, directory: true, memberActorId });
 }
 
 export function renameChannelGroup(
@@ -61,9 +105,47 @@ export function renameChannelGroup(
   title: unknown,
   key: unknown,
 ): ChannelSummary {
-  throw new Error("not built");
+  const name = text(title, TITLE_MAX).trim();
+  const clientKey = text(key, 128);
+  const applied = applyOnce(core, context, clientKey, ["channel-rename", channelId, name], () => {
+    const mutation = { kind: "name", name } as const;
+    callExtensionHook("groupMutation", core.service, core.database, context, channelId, clientKey, mutation);
+    return core.channels.rename(context, channelId, name);
+  });
+  if (applied) core.channels.changed({ channelId, directory: true });
+  return core.channels.get(context, channelId);
 }
 
 export function channelMembers(core: CollaborationCore, context: ActorContext, channelId: string): ChannelMemberView[] {
-  throw new Error("not built");
+  const waker = core.actors.allows(context, "channel.wake", channelId);
+  return core.channels.members(context, channelId).map((member) => {
+    const mentionDelivery = callExtensionHook(
+      "mentionDelivery",
+      core.service,
+      core.database,
+      channelId,
+      member.actorId,
+    );
+    return {
+      ...member,
+      ...(mentionDelivery !== undefined && { mentionDelivery }),
+      ...wakeState(core, context, member, waker),
+    };
+  });
+}
+
+/** Runs a change once per key of its actor. Answers whether it changed anything now. */
+function applyOnce(
+  core: CollaborationCore,
+  context: ActorContext,
+  key: unknown,
+  payload: readonly unknown[],
+  change: () => boolean,
+): boolean {
+  let applied = false;
+  dedupe(core, context, key, payload, () => {
+    applied = change();
+    return { messageId: null, requestId: null };
+  });
+  return applied;
 }

@@ -24,7 +24,10 @@ import { permissionWrite, type StoreScope, type StoreSource, storeScope } from "
 export interface ActorStoreOptions {
   /** The standing policy; without it the process environment chooses one. */
   readonly policy?: ActorPolicy;
-  /** Whether reads are answered from memory: on by default over an owner's database, never over a file. */
+  /**
+   * Whether reads are answered from memory: on by default over an owner's database, never over a file. Leave it off
+   * where a caller's transaction may be open: rows would be published that can still be rolled back.
+   */
   readonly permissionProjection?: boolean;
 }
 

@@ -1,13 +1,6 @@
-import {
-  hexToBytes,
-  randomToken,
-  randomUUID,
-  sha256,
-  sha256Hex,
-  timingSafeEqualBytes,
-} from "@quillmoor/encoding/digests";
+import { hexToBytes, randomToken, randomUUID, sha256Hex, timingSafeEqualBytes } from "@quillmoor/encoding/digests";
 import { isWholeNumber } from "@quillmoor/encoding/text-rules";
-import { actorName, isBearerSecret, isCredentialId } from "@quillmoor/identity-core/patterns";
+import { actorName, isCredentialId } from "@quillmoor/identity-core/patterns";
 import type { ActorContext, ActorRecord, CredentialRow, IssuedCredential } from "@quillmoor/identity-core/types";
 import type { ActorCore } from "./actor-core.ts";
 import { permissionKey } from "./permission-read-cache.ts";
@@ -16,6 +9,9 @@ import { permissionKey } from "./permission-read-cache.ts";
 export const TOKEN_PREFIX = "qm_actor_v1.";
 
 const MAX_LIFETIME_MS = 30 * 24 * 60 * 60 * 1000;
+const UUID_LENGTH = 36;
+
+type StoredCredential = Omit<CredentialRow, "id" | "enabled"> & { readonly digest: string };
 
 export function createSession(core: ActorCore, displayName: string, operator: string | null): ActorRecord {
   return core.write(() => core.create("session", displayName, operator));
@@ -66,32 +62,21 @@ export function revokeCredential(core: ActorCore, credentialId: string, operator
 
 /** The context of a bearer token, or null for whatever is wrong with it. */
 export function authenticateSession(core: ActorCore, token: unknown): ActorContext | null {
-  const credentialId = credentialOf(core, token);
-  if (credentialId === null) return null;
-  // Always from the database: digests are kept nowhere else.
+  const start = `${TOKEN_PREFIX}${core.authority}.`;
+  if (typeof token !== "string" || token.length > 256 || !token.startsWith(start)) return null;
+  // The digest covers the whole token, so nothing more of its form needs a check. It is kept in the database alone.
+  const credentialId = token.slice(start.length, start.length + UUID_LENGTH);
   const row = core
-    .statement<CredentialRow & { digest: string }>("SELECT * FROM actor_credentials WHERE id = ?")
+    .statement<StoredCredential>("SELECT actor_id, digest, generation, expires_at FROM actor_credentials WHERE id = ?")
     .get(credentialId);
-  if (!row || !timingSafeEqualBytes(hexToBytes(row.digest), sha256(token as string))) return null;
+  if (!row || !timingSafeEqualBytes(hexToBytes(row.digest), hexToBytes(sha256Hex(token)))) return null;
   const context: ActorContext = Object.freeze({
     actorId: row.actor_id,
     generation: row.generation,
-    credentialId: row.id,
+    credentialId,
     expiresAt: row.expires_at,
   });
   return core.isCurrent(context) ? context : null;
-}
-
-function credentialOf(core: ActorCore, token: unknown): string | null {
-  if (typeof token !== "string" || token.length > 256) return null;
-  const [word, authority, credentialId, secret, ...rest] = token.split(".");
-  const wellFormed =
-    rest.length === 0 &&
-    `${word}.` === TOKEN_PREFIX &&
-    authority === core.authority &&
-    isCredentialId(credentialId) &&
-    isBearerSecret(secret);
-  return wellFormed ? credentialId : null;
 }
 
 /** Lets a projected registry see a session actor that a storage owner has just committed. */

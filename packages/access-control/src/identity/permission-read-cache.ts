@@ -139,6 +139,11 @@ export class PermissionReadCache {
     this.#nameRevisions.set(id, revision);
   }
 
+  /** Whether it is the only projection that a write through it reloads. */
+  get standsAlone(): boolean {
+    return this.#group.size === 1 && this.#group.has(this);
+  }
+
   close(): void {
     this.#closed = true;
     this.invalidate();

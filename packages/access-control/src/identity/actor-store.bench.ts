@@ -1,0 +1,111 @@
+// Permission checks and reloads of a registry with up to 90,000 grants, held against plain maps and bare statements.
+import { sha256Hex } from "@quillmoor/encoding/digests";
+import type { ActorContext } from "@quillmoor/identity-core/types";
+import { openTestServerDatabase } from "@quillmoor/storage-node/testing/server-database";
+import { createBot } from "../testing/test-actors.ts";
+import { ActorStore } from "./actor-store.ts";
+
+const ACTION = "message.send";
+const CHECKS = 20_000;
+const ROUNDS = 9;
+
+for (const grants of [100, 90_000]) {
+  const { actors, context, resources, rows } = registry(grants, 100);
+  const keyed = rows();
+  const check = (one: (resource: string) => unknown) => () => {
+    for (let index = 0; index < CHECKS; index += 1) one(resources[(index * 7919) % resources.length]!);
+  };
+  const find = check((resource) => keyed.get(JSON.stringify(["grant", context.actorId, resource, ACTION])));
+  const findActor = check(() => keyed.get(JSON.stringify(["actor", context.actorId])));
+  report(
+    `can, ${grants} grants`,
+    check((resource) => actors.can(context, resource, ACTION)),
+    find,
+    "a map lookup",
+  );
+  report(
+    `isCurrent, ${grants} grants`,
+    check(() => actors.isCurrent(context)),
+    findActor,
+    "a map lookup",
+  );
+}
+
+for (const [grants, bots] of [
+  [90_000, 100],
+  [100, 45_000],
+] as const) {
+  const { actors, rows } = registry(grants, bots);
+  report(`reload of ${grants} grants and ${bots} bots`, () => actors.ownerCommitted(), rows, "filling plain maps");
+}
+
+{
+  const { actors, clock, database } = registry(100, 100);
+  const { id } = actors.createSession("Bot");
+  const { token, credentialId } = actors.issueCredential(id, clock.time + 1000, "bench");
+  const select = database.prepare("SELECT * FROM actor_credentials WHERE id = ?");
+  const repeat = (one: () => unknown) => () => {
+    for (let count = 0; count < CHECKS; count += 1) one();
+  };
+  const bare = repeat(() => [select.get(credentialId), sha256Hex(token)]);
+  report(
+    "authenticateSession",
+    repeat(() => actors.authenticateSession(token)),
+    bare,
+    "its SELECT and one digest",
+  );
+}
+
+/** A registry in which one bot may write to many others, and its rows as plain statements read them. */
+function registry(grants: number, bots: number) {
+  const server = openTestServerDatabase();
+  const { clock, database } = server;
+  const actors = new ActorStore(server, clock.now);
+  const context: ActorContext = createBot(actors, clock, "Bot");
+  const newId = () => `session://${actors.authority}/${crypto.randomUUID()}`;
+  const resources = Array.from({ length: grants }, newId);
+  database.transaction(() => {
+    const grant = database.prepare("INSERT INTO actor_grants VALUES (?, ?, ?, 1)");
+    for (const resource of resources) grant.run(context.actorId, resource, ACTION);
+    const actor = database.prepare("INSERT INTO actors VALUES (?, 'session', ?, 1, 1, ?, ?)");
+    const credential = database.prepare("INSERT INTO actor_credentials VALUES (?, ?, '', 1, ?, 1)");
+    for (let index = 0; index < bots; index += 1) {
+      const id = newId();
+      actor.run(id, `Bot ${index}`, clock.time, context.actorId);
+      credential.run(crypto.randomUUID(), id, clock.time + 1000);
+    }
+  });
+  actors.ownerCommitted();
+
+  const everyActor = database.prepare("SELECT * FROM actors");
+  const everyCredential = database.prepare(
+    "SELECT id, actor_id, generation, expires_at, enabled FROM actor_credentials WHERE expires_at > ?",
+  );
+  const everyGrant = database.prepare("SELECT actor_id, resource, action FROM actor_grants WHERE enabled = 1");
+  const rows = () => {
+    const map = new Map<string, unknown>();
+    for (const row of everyActor.iterate()) map.set(JSON.stringify(["actor", row.id]), row);
+    for (const row of everyCredential.iterate(clock.time)) map.set(JSON.stringify(["credential", row.id]), row);
+    for (const row of everyGrant.iterate()) {
+      map.set(JSON.stringify(["grant", row.actor_id, row.resource, row.action]), true);
+    }
+    return map;
+  };
+  return { actors, clock, context, database, resources, rows };
+}
+
+/** Prints how much longer the registry takes than the plain code, each at its best of several rounds. */
+function report(what: string, ours: () => unknown, plain: () => unknown, plainly: string): void {
+  let [ourTime, plainTime] = [Number.POSITIVE_INFINITY, Number.POSITIVE_INFINITY];
+  for (let round = 0; round < ROUNDS; round += 1) {
+    plainTime = Math.min(plainTime, time(plain));
+    ourTime = Math.min(ourTime, time(ours));
+  }
+  console.log(`${what}: ${(ourTime / plainTime).toFixed(2)}x ${plainly} (${ourTime.toFixed(2)} ms)`);
+}
+
+function time(action: () => unknown): number {
+  const start = performance.now();
+  action();
+  return performance.now() - start;
+}

@@ -138,9 +138,11 @@ test("what another thread records is published before it is read, and never over
   const server = openTestServerFile(context);
   const { access, actors, ann } = openAccess({}, server);
   const writer = new ThreadAccessStore(server.connect(), actors, { projection: false });
-  writer.created("s", "t", ann, "private");
+  for (const threadId of ["t", "t2"]) writer.created("s", threadId, ann, "private");
   assert.equal(access.allows("s", "t"), true, "not published yet");
   access.acceptCreated(writer.read("s", "t"));
+  access.created("s", "t2", null, "shared");
+  assert.equal(access.allows("s", "t2"), false, "the first record wins");
   assert.equal(access.allows("s", "t"), false);
 
   writer.set("s", "t", "shared", 1, ann);

@@ -41,7 +41,10 @@ export interface ThreadAccessOptions {
   readonly spaces?: ThreadSpaceAccess | undefined;
   /** Off: every read goes to the database. */
   readonly projection?: boolean;
-  /** The database of an owner's handle: this store's projection is then reloaded together with those of its others. */
+  /**
+   * The database of an owner's handle, to reload this store's projection together with those of its other stores.
+   * Every write to any of them then reads all conversations again; on its own, this store does so only in `set`.
+   */
   readonly permissionOwner?: SqlDatabase;
 }
 
@@ -102,12 +105,7 @@ export class ThreadAccessStore {
     if (!isText(serverId, { max: 4096 }) || !isText(threadId, { max: 4096 })) {
       throw new ThreadAccessError(INVALID, "Invalid conversation");
     }
-    const row = this.#permissions.get(permissionKey(serverId, threadId), () =>
-      this.#statement<ThreadAccessPolicy>(`${SELECT_POLICIES} WHERE server_id = ? AND thread_id = ?`).get(
-        serverId,
-        threadId,
-      ),
-    );
+    const row = this.#permissions.get(permissionKey(serverId, threadId), () => this.#stored(serverId, threadId));
     return row ? { ...row } : { serverId, threadId, creatorActorId: null, accessMode: "shared", revision: 0 };
   }
 
@@ -144,16 +142,23 @@ export class ThreadAccessStore {
   created(serverId: string, threadId: string, context?: ActorContext | null, mode: ThreadAccessMode = "shared"): void {
     if (this.read(serverId, threadId).revision > 0) return;
     const creator = this.#currentHuman(context);
-    withPermissionWrite(() => {
-      // Another thread may have recorded it. Inside the write this reads the database.
-      if (this.read(serverId, threadId).revision > 0) return;
+    const record = () => {
+      // Another thread may have been first.
+      if (this.#stored(serverId, threadId)) return;
       // Without a row it would read as shared, against its creator's wish.
       if (!isAccessMode(mode) || (mode === "private" && creator === null)) throw invalidPolicy();
       this.#statement(`
         INSERT INTO thread_access (server_id, thread_id, creator_actor_id, access_mode, revision, updated_at)
         VALUES (?, ?, ?, ?, 1, ?)
         ON CONFLICT (server_id, thread_id) DO NOTHING`).run(serverId, threadId, creator, mode, Date.now());
-    }, this.#permissions);
+    };
+    if (this.#permissions.standsAlone && !this.#scope.database.inTransaction) {
+      // One more conversation doesn't take the reading of all others again, for which this thread would stand still.
+      record();
+      this.acceptCreated(this.#stored(serverId, threadId)!);
+    } else {
+      withPermissionWrite(record, this.#permissions);
+    }
   }
 
   /** Publishes a new policy that another thread has committed, before anyone hears of the conversation. */
@@ -211,6 +216,11 @@ export class ThreadAccessStore {
       INSERT INTO thread_access_audit (server_id, thread_id, actor_id, access_mode, revision, at)
       VALUES (?, ?, ?, ?, ?, ?)`).run(serverId, threadId, creator, policy.accessMode, policy.revision, now);
     return policy;
+  }
+
+  #stored(serverId: string, threadId: string): ThreadAccessPolicy | undefined {
+    const select = `${SELECT_POLICIES} WHERE server_id = ? AND thread_id = ?`;
+    return this.#statement<ThreadAccessPolicy>(select).get(serverId, threadId);
   }
 
   #isCreator(policy: ThreadAccessPolicy, context: ActorContext | null | undefined): boolean {

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { ActorRecord } from "@quillmoor/identity-core/types";
-import { openTestAssistants, type TestAssistants } from "../testing/test-assistants.ts";
+import { openTestAssistants } from "../testing/test-assistants.ts";
 import type { PersonalAssistantStatus, RetiringStatus } from "./assistant-records.ts";
 
 const denied = { message: "personal_assistant_denied", code: "personal_assistant_denied", status: 403 };
@@ -93,7 +93,8 @@ test("an update counts for one revision, shows at once and retires every credent
   const ann = fixture.human("Ann");
   const bot = assistants.create(ann, "Desk");
   const credentials = [assistants.provision(ann, bot), assistants.provision(ann, bot)];
-  const { channelId } = openLine(assistants, ann, bot.binding.botId);
+  assistants.run(ann, "open", { botId: bot.binding.botId });
+  const { channelId } = assistants.run(ann, "get", { botId: bot.binding.botId });
   const announced: string[] = [];
   fixture.service.channels.onChange((change) => announced.push(change.channelId));
 
@@ -117,37 +118,32 @@ test("an update counts for one revision, shows at once and retires every credent
 test("every change of an assistant's life begins a new epoch without a credential", () => {
   const assistants = openTestAssistants();
   const ann = assistants.fixture.human("Ann");
-  const { binding } = assistants.run(ann, "claim").assistant!;
-  const { botId } = binding;
-  const pause = (paused: boolean, expectedRevision: number) => () =>
+  const { botId } = assistants.run(ann, "claim").assistant!.binding;
+  const stored = () => assistants.registry.owned(ann, botId)!;
+  const pause = (paused: boolean, expectedRevision: number) =>
     assistants.run<RetiringStatus>(ann, "bots/pause", { botId, paused, expectedRevision });
-  const life = () => {
-    const { epoch, credentialId } = assistants.registry.owned(ann, botId)!;
-    return { epoch, credentialId };
-  };
 
-  const epochs = new Set([life().epoch]);
+  const epochs = new Set([stored().epoch]);
   for (const change of [
-    pause(true, 0),
-    pause(false, 1),
+    () => pause(true, 0),
+    () => pause(false, 1),
     () => assistants.run(ann, "revoke"),
     () => assistants.run(ann, "claim"),
     () => assistants.run(ann, "revoke", { botId }),
     // Whoever ends a pause takes a revoked assistant back.
-    pause(false, 2),
+    () => pause(false, 2),
   ]) {
-    const before = assistants.registry.owned(ann, botId)!;
-    if (before.state === "claimed" && !before.paused) assistants.registry.provision(ann, botId);
+    if (!assistants.registry.value(stored()).paused) assistants.registry.provision(ann, botId);
     change();
-    assert.equal(life().credentialId, null);
-    epochs.add(life().epoch);
+    assert.equal(stored().credentialId, null);
+    epochs.add(stored().epoch);
   }
   assert.equal(epochs.size, 7);
 
   assistants.registry.provision(ann, botId);
-  const provisioned = life();
-  assert.equal(pause(false, 3)().retiredCredentials, undefined);
-  assert.deepEqual(life(), provisioned);
+  const serving = stored();
+  assert.equal(pause(false, 3).retiredCredentials, undefined);
+  assert.deepEqual(stored(), serving);
 });
 
 test("an assistant serves its owner as they were when they claimed it", () => {
@@ -202,8 +198,3 @@ test("a model is chosen on the revision and in the epoch that its chooser saw", 
   assert.deepEqual([chosen.model, chosen.modelRevision], [model, 1]);
   assert.throws(() => choose({}), { code: "assistant_model_conflict", status: 409 });
 });
-
-function openLine(assistants: TestAssistants, owner: Parameters<TestAssistants["run"]>[0], botId: string) {
-  assistants.run(owner, "open", { botId });
-  return assistants.run(owner, "get", { botId });
-}

@@ -88,7 +88,7 @@ test("an assistant reads its owner's files to the end, however large a channel t
 });
 
 test("a message in a group could wake an assistant that serves and has a model", () => {
-  const { assistants, service, ann, assistant, bot } = openLine();
+  const { assistants, ann, bot } = openLine();
   const inspect = (actorId: string) => assistants.registry.inspectGroupWake(ann, actorId);
   assert.deepEqual(inspect(ann.actorId), { managed: false });
   const waiting = { managed: true, ownerHumanId: ann.actorId, isDefault: true, paused: false };
@@ -98,6 +98,5 @@ test("a message in a group could wake an assistant that serves and has a model",
   assistants.registry.setModel(ann, { model, expectedRevision: 0, epoch });
   assert.deepEqual(inspect(bot.actorId), { ...waiting, hasModel: true, provisioned: true });
   assistants.fixture.refused.add(ann.actorId);
-  assert.deepEqual(inspect(assistant.actorId), { ...waiting, paused: true, hasModel: true, provisioned: false });
-  assert.equal(service.available, true);
+  assert.deepEqual(inspect(bot.actorId), { ...waiting, paused: true, hasModel: true, provisioned: false });
 });

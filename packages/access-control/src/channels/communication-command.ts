@@ -1,4 +1,7 @@
 import type { SqlDatabase } from "@quillmoor/sql/contract";
+import { AssistantThreadStore } from "../assistants/assistant-thread-store.ts";
+import { PERSONAL_ASSISTANT_PREFIX } from "../assistants/personal-assistant-methods.ts";
+import { PersonalAssistants } from "../assistants/personal-assistants.ts";
 import { CollaborationError, codeError } from "../collaboration/core/fields.ts";
 import type {
   ChannelChange,
@@ -6,11 +9,19 @@ import type {
   CommunicationPacket,
   CommunicationRequest,
 } from "../collaboration/core/types.ts";
-import type { CommunicationMethod } from "./communication-method.ts";
+import { callExtensionHook } from "./communication-extension.ts";
+import type { CommunicationMethod, Published } from "./communication-method.ts";
+import { assistantMethods, personalAssistantCommand } from "./methods-assistant.ts";
+import { channelMethods } from "./methods-channels.ts";
+import { crewMethods } from "./methods-crew.ts";
 import { directMethods } from "./methods-direct.ts";
 
+const ASSISTANT_THREAD_PREFIX = "assistant-thread/";
+
 /** A map, so that no name of a method reaches what every object inherits. */
-const methods = new Map<string, CommunicationMethod>(Object.entries({ ...directMethods }));
+const methods = new Map<string, CommunicationMethod>(
+  Object.entries({ ...directMethods, ...channelMethods, ...crewMethods, ...assistantMethods }),
+);
 
 /**
  * Runs one communication command in one transaction and answers it with all that the network side publishes after the
@@ -22,12 +33,13 @@ export function communicationCommand(
   request: CommunicationRequest,
 ): CommunicationPacket {
   const changes: ChannelChange[] = [];
+  const published: Published = { createdActors: [] };
   const stopListening = service.channels.onChange((change) => {
     changes.push(change);
   });
   try {
-    const result = database.transaction(() => run(service, database, request));
-    return { result: result ?? null, changes, createdActors: [] };
+    const result = database.transaction(() => run(service, database, request, published));
+    return { ...withoutRetiredCredentials(result ?? null), changes, ...published };
   } finally {
     stopListening();
   }
@@ -37,12 +49,34 @@ function run(
   service: CollaborationService,
   database: SqlDatabase,
   { context, method, params }: CommunicationRequest,
+  published: Published,
 ): unknown {
   if (!service.available || !service.actors.isCurrent(context)) {
     throw new CollaborationError(401, "actor_authentication_required");
   }
   if (!service.admittedActor(context.actorId)) throw new CollaborationError(403, "channel_denied");
+  if (method.startsWith(ASSISTANT_THREAD_PREFIX)) {
+    const operation = method.slice(ASSISTANT_THREAD_PREFIX.length);
+    return new AssistantThreadStore(service, database).command(context, operation, params);
+  }
+
+  const assistants = new PersonalAssistants(service, database);
+  const taken = callExtensionHook("command", service, database, assistants, context, method, params);
+  if (taken) {
+    if (taken.personalReadGuard) published.personalReadGuard = taken.personalReadGuard;
+    return taken.result;
+  }
+  const command = { service, database, context, assistants, published };
+  if (method.startsWith(PERSONAL_ASSISTANT_PREFIX)) return personalAssistantCommand(command, method, params);
   const answer = methods.get(method);
   if (!answer) throw codeError("method_not_found");
-  return answer({ service, database, context }, params);
+  return answer(command, params);
+}
+
+/** Credentials that a command revoked are the network side's to forget, and no part of what its caller sees. */
+function withoutRetiredCredentials(result: unknown): Pick<CommunicationPacket, "result" | "retiredCredentials"> {
+  const retired = (result as { retiredCredentials?: unknown } | null)?.retiredCredentials;
+  if (!Array.isArray(retired)) return { result };
+  const { retiredCredentials, ...rest } = result as { retiredCredentials: readonly string[] };
+  return { result: rest, retiredCredentials };
 }

@@ -1,8 +1,9 @@
 import { isText } from "@quillmoor/encoding/text-rules";
-import type { ActorContext } from "@quillmoor/identity-core/types";
+import type { ActorContext, ActorRecord, CredentialRow } from "@quillmoor/identity-core/types";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
-import { CollaborationError } from "../collaboration/core/fields.ts";
-import type { CollaborationService } from "../collaboration/core/types.ts";
+import { fields, invalidInput } from "../assistants/assistant-input.ts";
+import type { PersonalAssistants } from "../assistants/personal-assistants.ts";
+import type { CollaborationService, PersonalReadGuard } from "../collaboration/core/types.ts";
 
 /** One communication command while it runs, inside its transaction. */
 export interface RunningCommand {
@@ -10,6 +11,15 @@ export interface RunningCommand {
   readonly database: SqlDatabase;
   /** The caller: current and admitted. */
   readonly context: ActorContext;
+  readonly assistants: PersonalAssistants;
+  readonly published: Published;
+}
+
+/** What else a command leaves for the network side, besides its result and its channel changes. */
+export interface Published {
+  readonly createdActors: ActorRecord[];
+  createdCredential?: CredentialRow;
+  personalReadGuard?: PersonalReadGuard;
 }
 
 /** Answers synchronously. A method without an answer answers null. */
@@ -22,18 +32,9 @@ export function taking<Key extends string>(
   keys: readonly Key[],
   run: (command: RunningCommand, params: { readonly [Name in Key]?: unknown }) => unknown,
 ): CommunicationMethod {
-  return (command, params) => {
-    const isRecord = typeof params === "object" && params !== null && !Array.isArray(params);
-    if (!isRecord || !Object.keys(params).every((key) => keys.includes(key as Key))) throw invalidInput();
-    return run(command, params as { readonly [Name in Key]?: unknown });
-  };
+  return (command, params) => run(command, fields(params, keys) as { readonly [Name in Key]?: unknown });
 }
 
 export function identifier(value: unknown): string {
-  if (!isText(value, { max: 2048 })) throw invalidInput();
-  return value;
-}
-
-export function invalidInput(): CollaborationError {
-  return new CollaborationError(400, "invalid_input");
+  return isText(value, { max: 2048 }) ? value : invalidInput();
 }

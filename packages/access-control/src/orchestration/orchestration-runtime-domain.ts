@@ -2,6 +2,7 @@ import type { ServerDatabaseHandle } from "@quillmoor/storage-node/types";
 import type { Answer } from "../collaboration/core/types.ts";
 import type { OrchestrationMethod } from "./orchestration-runtime-contract.ts";
 import { OrchestrationRuntimeState, type RuntimeOperations } from "./orchestration-runtime-state.ts";
+import { runtimeAssistants } from "./runtime-assistants.ts";
 import { runtimeCommunication } from "./runtime-communication.ts";
 import { runtimeQueries } from "./runtime-queries.ts";
 import { runtimeThreadOperations } from "./runtime-thread-operations.ts";
@@ -10,6 +11,7 @@ const operations: Partial<RuntimeOperations> = {
   ...runtimeQueries,
   ...runtimeThreadOperations,
   ...runtimeCommunication,
+  ...runtimeAssistants,
 };
 
 export interface OrchestrationRuntimeDomain {

@@ -502,20 +502,20 @@ export interface CrewRoute {
   readonly recipientWorkId: string | null;
 }
 
-/** Who may reach whom inside the collaboration spaces. */
+/** Who may reach whom inside the collaboration spaces. It checks whatever clients hand in. */
 export interface AttachedCrewContact {
   /** Whether the database holds spaces at all. */
   readonly hasSpaces: boolean;
   /** Null when crew rules have no say. */
   decide(context: ActorContext, targetActorId: string, action: string): boolean | null;
   botSpace(actorId: string): string | null;
-  phonebook(context: ActorContext, botId: string): unknown;
-  view(context: ActorContext, botId: string): unknown;
+  phonebook(context: ActorContext, botId: unknown): unknown;
+  view(context: ActorContext, botId: unknown): unknown;
   teams(context: ActorContext): unknown;
-  setPhonebook(context: ActorContext, botId: string, actorId: string, present: boolean): unknown;
+  setPhonebook(context: ActorContext, botId: unknown, actorId: unknown, present: unknown): unknown;
 }
 
-/** The work that bots of a space do for its members. */
+/** The work that bots of a space do for its members. It checks whatever clients hand in. */
 export interface AttachedCrewWork {
   open(context: ActorContext, assigneeId: string, messageId: string, parentWorkId?: string): string;
   openForDirect(context: ActorContext, targetActorId: string, messageId: string): void;
@@ -523,13 +523,13 @@ export interface AttachedCrewWork {
   openForGroupMention(context: ActorContext, targetActorId: string, messageId: string): boolean;
   answerOpenQuestion(context: ActorContext, botId: string, messageId: string, replyTo: string | null): boolean;
   start(context: ActorContext): unknown;
-  finish(context: ActorContext, workId: string): unknown;
-  view(context: ActorContext, workId: string): unknown;
+  finish(context: ActorContext, workId: unknown): unknown;
+  view(context: ActorContext, workId: unknown): unknown;
   list(context: ActorContext): unknown;
-  replies(context: ActorContext, after: number): unknown;
+  replies(context: ActorContext, after: unknown): unknown;
   inbox(context: ActorContext): unknown;
-  attachmentChunk(context: ActorContext, workId: string, offset?: number): unknown;
-  deskAuthority(context: ActorContext, botId: string): unknown;
+  attachmentChunk(context: ActorContext, workId: unknown, offset?: unknown): unknown;
+  deskAuthority(context: ActorContext, botId: unknown): unknown;
   route(context: ActorContext, workId: string, targetActorId: string): CrewRoute;
   file(
     messageId: string,

@@ -1,4 +1,5 @@
 import type { ActorContext, ActorRecord } from "@quillmoor/identity-core/types";
+import { communicationCommand } from "../../channels/communication-command.ts";
 import { callExtensionHook } from "../../channels/communication-extension.ts";
 import { isOrchestrationRuntimeService } from "../../orchestration/orchestration-runtime-client.ts";
 import { openOrchestrationRuntimeCompanion } from "../../orchestration/orchestration-runtime-companion.ts";
@@ -57,6 +58,7 @@ function executionScope(core: CollaborationCore, method: string): Pick<Communica
 }
 
 async function execute(core: CollaborationCore, request: CommunicationRequest): Promise<CommunicationPacket> {
+  if (!core.managedStorage) return communicationCommand(core.service, core.database, request);
   const storage = communicationStorage(core);
   if (!storage) throw new CollaborationError(503, "communication_storage_unavailable");
   try {

@@ -110,16 +110,6 @@ export interface OwnMessage extends ActorMessageRow {
   readonly attachment: { readonly name: string; readonly type: string; readonly size: number } | null;
 }
 
-export interface AssistantAttachmentChunk {
-  readonly name: string;
-  readonly type: string;
-  /** Bytes of the whole file. */
-  readonly size: number;
-  /** The offset of the following chunk; null after the last one. */
-  readonly next: number | null;
-  readonly base64: string;
-}
-
 export interface GroupReference {
   readonly id: string;
   readonly title: string;

@@ -1,12 +1,10 @@
-import { CHANNEL_ATTACHMENT_LIMIT } from "@quillmoor/appserver-protocol/channel-attachments";
-import { encodeBase64 } from "@quillmoor/encoding/digests";
 import { isWholeNumber } from "@quillmoor/encoding/text-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
-import { fileChunk } from "../channels/channel-files.ts";
+import { type FilePiece, filePiece } from "../channels/channel-files.ts";
 import type { SendResult } from "../collaboration/core/types.ts";
 import type { AssistantCore } from "./assistant-core.ts";
 import { bounded, fail, fields, invalidInput } from "./assistant-input.ts";
-import type { AssistantAttachmentChunk, OwnMessage } from "./assistant-records.ts";
+import type { OwnMessage } from "./assistant-records.ts";
 import { callingBot } from "./bot-authority.ts";
 
 // An assistant on the line with its owner
@@ -35,25 +33,15 @@ export function ownMessages(core: AssistantCore, context: ActorContext, params: 
 }
 
 /** A piece of a file that the owner sent to the assistant directly. */
-export function attachment(
-  core: AssistantCore,
-  context: ActorContext,
-  params: unknown,
-): AssistantAttachmentChunk | null {
+export function attachment(core: AssistantCore, context: ActorContext, params: unknown): FilePiece | null {
   const input = fields(params, ["messageId", "offset"]);
   const { ownerId, actorId } = callingBot(core, context);
   const messageId = bounded(input.messageId);
-  const offset = input.offset ?? 0;
-  if (!isWholeNumber(offset, 0, CHANNEL_ATTACHMENT_LIMIT)) invalidInput();
   const isOwnersMessage = core
     .sql("SELECT 1 FROM actor_messages WHERE id = ? AND author_id = ? AND target_id = ?")
     .get(messageId, ownerId, actorId);
   if (!isOwnersMessage) fail();
-  const chunk = fileChunk(core.database, messageId, offset);
-  if (!chunk) return null;
-  const { name, type, size, bytes, nextOffset } = chunk;
-  if (offset > size) invalidInput();
-  return { name, type, size, next: nextOffset < size ? nextOffset : null, base64: encodeBase64(bytes) };
+  return filePiece(core.database, messageId, input.offset);
 }
 
 export function reply(core: AssistantCore, context: ActorContext, params: unknown): SendResult {

@@ -1,5 +1,6 @@
 import type { ActorContext, ActorRecord } from "@quillmoor/identity-core/types";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
+import type { FilePiece } from "../channels/channel-files.ts";
 import type { CollaborationService, PersonalReadGuard, SendResult } from "../collaboration/core/types.ts";
 import * as bots from "./assistant-bots.ts";
 import * as claims from "./assistant-claims.ts";
@@ -134,7 +135,7 @@ export class PersonalAssistants {
     return messages.ownMessages(this.#core, context, params);
   }
 
-  attachment(context: ActorContext, params: unknown): records.AssistantAttachmentChunk | null {
+  attachment(context: ActorContext, params: unknown): FilePiece | null {
     return messages.attachment(this.#core, context, params);
   }
 

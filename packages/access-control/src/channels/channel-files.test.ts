@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { TestChannels } from "../testing/test-channels.ts";
-import { canonicalBase64, fileChunk } from "./channel-files.ts";
+import { canonicalBase64 } from "./channel-files.ts";
 
 function sendFile(bytes: Uint8Array) {
   const world = new TestChannels();
@@ -34,11 +34,6 @@ test("a file is read to its end in chunks of 64 KiB", () => {
   assert.throws(() => world.channels.attachmentChunk(ben, group, sequence, bytes.length + 1), {
     message: "invalid_input",
   });
-});
-
-test("a chunk that crosses a port takes no more of the file along", () => {
-  const { world, messageId } = sendFile(new Uint8Array(100_000));
-  assert.equal(fileChunk(world.database, messageId, 65_536)!.bytes.buffer.byteLength, 34_464);
 });
 
 test("the file just read is no longer there for who left the group", () => {

@@ -1,31 +1,35 @@
+import { CHANNEL_ATTACHMENT_LIMIT } from "@quillmoor/appserver-protocol/channel-attachments";
 import { decodeBase64, encodeBase64 } from "@quillmoor/encoding/digests";
 import { isWholeNumber } from "@quillmoor/encoding/text-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { preparedOnce } from "@quillmoor/sql/statements";
-import { codeError } from "../collaboration/core/fields.ts";
+import { codedError, codeError } from "../collaboration/core/fields.ts";
 import type { ChannelCore } from "./channel-core.ts";
 import type { AttachmentChunk, ChannelFile, ChannelImage } from "./channel-records.ts";
 
 const CHUNK_BYTES = 65_536;
 const KEPT_FOR_MS = 5_000;
 
-export interface FileChunk {
+/** A chunk as bots get it, who read files outside channels. */
+export interface FilePiece {
   readonly name: string;
   readonly type: string;
-  /** Bytes of the whole file. An offset up to it is valid; what lies beyond is the caller's to refuse. */
+  /** Bytes of the whole file. */
   readonly size: number;
-  /** Owns its memory, so that it crosses a port without the rest of the file. */
-  readonly bytes: Uint8Array;
-  readonly nextOffset: number;
+  /** The offset of the following piece; null after the last one. */
+  readonly next: number | null;
+  readonly base64: string;
 }
 
-/** At most 64 KiB of the file that a message carries, or null when it carries none. */
-export function fileChunk(db: SqlDatabase, messageId: string, offset: number): FileChunk | null {
-  const file = recentFile(db, messageId);
+/** Checks the offset as its client sent it. Without a message there is no file. */
+export function filePiece(db: SqlDatabase, messageId: string | null, offset: unknown = 0): FilePiece | null {
+  if (!isWholeNumber(offset, 0, CHANNEL_ATTACHMENT_LIMIT)) throw codedError("invalid_input", 400);
+  const file = messageId === null ? null : recentFile(db, messageId);
   if (!file) return null;
-  const chunk = chunkOf(file, offset);
-  return { ...chunk, bytes: chunk.bytes.slice() };
+  const { nextOffset, ...piece } = chunkOf(file, offset);
+  if (offset > piece.size) throw codedError("invalid_input", 400);
+  return { ...piece, next: nextOffset < piece.size ? nextOffset : null };
 }
 
 /** Attaches a file to a message, in the transaction that stores the message. */
@@ -56,9 +60,9 @@ export function attachmentChunk(
   if (!isWholeNumber(offset)) throw codeError("invalid_input");
   const file = messageId && (recentFile(core.db, messageId) ?? imageFile(core.db, messageId));
   if (!file) return null;
-  const { name, type, size, bytes, nextOffset } = chunkOf(file, offset);
-  if (offset > size) throw codeError("invalid_input");
-  return { name, type, size, base64: encodeBase64(bytes), nextOffset };
+  const chunk = chunkOf(file, offset);
+  if (offset > chunk.size) throw codeError("invalid_input");
+  return chunk;
 }
 
 export function attachment(
@@ -126,8 +130,8 @@ function readyImage(db: SqlDatabase, messageId: string): ChannelImage | null {
   return picture ?? null;
 }
 
-/** Its bytes are a view of the whole file. */
-function chunkOf({ name, type, bytes }: ChannelFile, offset: number): FileChunk {
+/** An offset up to the size is valid; what lies beyond is the caller's to refuse. */
+function chunkOf({ name, type, bytes }: ChannelFile, offset: number): AttachmentChunk {
   const chunk = bytes.subarray(offset, offset + CHUNK_BYTES);
-  return { name, type, size: bytes.length, bytes: chunk, nextOffset: offset + chunk.length };
+  return { name, type, size: bytes.length, base64: encodeBase64(chunk), nextOffset: offset + chunk.length };
 }

@@ -517,7 +517,7 @@ export interface AttachedCrewContact {
 
 /** The work that bots of a space do for its members. It checks whatever clients hand in. */
 export interface AttachedCrewWork {
-  open(context: ActorContext, assigneeId: string, messageId: string, parentWorkId?: string): string;
+  open(context: ActorContext, assigneeId: string, messageId: string, parentWorkId?: unknown): string;
   openForDirect(context: ActorContext, targetActorId: string, messageId: string): void;
   /** Whether crew work took the message over. */
   openForGroupMention(context: ActorContext, targetActorId: string, messageId: string): boolean;

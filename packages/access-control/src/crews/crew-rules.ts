@@ -1,0 +1,16 @@
+import type { SqlDatabase } from "@quillmoor/sql/contract";
+import type { CollaborationService } from "../collaboration/core/types.ts";
+import type { ActorStore } from "../identity/actor-store.ts";
+import { CrewContact } from "./crew-contact.ts";
+import { CrewWork } from "./crew-work.ts";
+
+/** Gives a collaboration service beside the server database the rules of crews, for as long as it lives. */
+export function attachCrewRules(
+  collaboration: Pick<CollaborationService, "attachCrew">,
+  database: SqlDatabase,
+  actors: ActorStore,
+  now: () => number,
+): void {
+  const contact = new CrewContact(database, actors);
+  collaboration.attachCrew(contact, new CrewWork(database, actors, contact, now));
+}

@@ -1,4 +1,5 @@
 import type { CollaborationCore } from "../core/core.ts";
+import { request } from "../core/request-lookups.ts";
 import type { ExecutionRequestRow } from "../core/types.ts";
 import { ConversationFailureDiagnostics } from "./delivery-diagnostics.ts";
 import { DeliveryPacing } from "./delivery-pacing.ts";
@@ -110,12 +111,13 @@ function withWaitingRequests(core: CollaborationCore, turn: OpenRequest[]): Open
 function nextWaitingRequests(core: CollaborationCore, lookedAt: OpenRequest[]): OpenRequest[] {
   const rowids = new Set(lookedAt.map((found) => found.rowid));
   const waiting = core
-    .sql<OpenRequest>(`
-      SELECT rowid, * FROM actor_execution_requests WHERE state = 'accepted' ORDER BY rowid <= ?, rowid`)
+    .sql<Pick<OpenRequest, "rowid" | "id">>(`
+      SELECT rowid, id FROM actor_execution_requests WHERE state = 'accepted' ORDER BY rowid <= ?, rowid`)
     .iterate(lookedAt.at(-1)!.rowid);
   const next: OpenRequest[] = [];
-  for (const found of waiting) {
-    if (!rowids.has(found.rowid) && core.delivery.reconciliation.canAttempt(found.id)) next.push(found);
+  for (const { rowid, id } of waiting) {
+    const mayGo = !rowids.has(rowid) && core.delivery.reconciliation.canAttempt(id);
+    if (mayGo) next.push({ ...request(core, id)!, rowid });
     if (next.length === WAITING_MAX) break;
   }
   return next;

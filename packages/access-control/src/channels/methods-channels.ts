@@ -1,6 +1,7 @@
 import { encodeBase64 } from "@quillmoor/encoding/digests";
 import { isText } from "@quillmoor/encoding/text-rules";
 import { fields, invalidInput } from "../assistants/assistant-input.ts";
+import { receiveChannelAttachment } from "./channel-attachment-upload.ts";
 import { canonicalBase64 } from "./channel-files.ts";
 import type { ChannelFile, ChannelImage } from "./channel-records.ts";
 import { callExtensionHook, groupCreateOptionValues } from "./communication-extension.ts";
@@ -157,6 +158,11 @@ const messageMethods: MethodTable = {
 
 /** The files and pictures that messages carry. */
 const fileMethods: MethodTable = {
+  "quillmoor/channels/attachments/upload": taking(
+    ["channelId", "clientMessageId", "name", "type", "text", "total", "offset", "base64"],
+    ({ service, context }, piece) => receiveChannelAttachment(service, context, piece),
+  ),
+
   "quillmoor/channels/attachments/send": taking(
     ["channelId", "clientMessageId", "name", "type", "base64", "text"],
     ({ service, context }, { channelId, clientMessageId, name, type, base64, text }) => {

@@ -3,14 +3,14 @@ import type { Answer } from "../collaboration/core/types.ts";
 import type { OrchestrationMethod } from "./orchestration-runtime-contract.ts";
 import { OrchestrationRuntimeState, type RuntimeOperations } from "./orchestration-runtime-state.ts";
 import { runtimeAssistants } from "./runtime-assistants.ts";
-import { runtimeCommunication } from "./runtime-communication.ts";
+import { runtimeCommands } from "./runtime-commands.ts";
 import { runtimeQueries } from "./runtime-queries.ts";
 import { runtimeThreadOperations } from "./runtime-thread-operations.ts";
 
 const operations: Partial<RuntimeOperations> = {
   ...runtimeQueries,
   ...runtimeThreadOperations,
-  ...runtimeCommunication,
+  ...runtimeCommands,
   ...runtimeAssistants,
 };
 

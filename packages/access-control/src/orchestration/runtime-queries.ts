@@ -3,6 +3,7 @@ import { preparedOnce } from "@quillmoor/sql/statements";
 import { authorityOfInput } from "../collaboration/core/authority-queries.ts";
 import { updateExecutionRequest } from "../collaboration/core/execution-state.ts";
 import type { ThreadAccessPolicy } from "../identity/thread-access.ts";
+import { acknowledge, pendingAcks } from "./orchestration-acks.ts";
 import type { RuntimeOperations } from "./orchestration-runtime-state.ts";
 
 /** The operations that are a query or two. */
@@ -40,12 +41,7 @@ export const runtimeQueries: RuntimeOperations<
 
   updateExecution: ({ database }, change) => updateExecutionRequest(database, change),
 
-  pendingAcks: ({ database }) =>
-    preparedOnce<{ id: string }>(database, "SELECT operation_id AS id FROM quillmoor_orchestration_acks LIMIT 16")
-      .all()
-      .map(({ id }) => id),
+  pendingAcks: ({ database }) => pendingAcks(database),
 
-  acknowledge: ({ database }, { operationId }) => {
-    preparedOnce(database, "DELETE FROM quillmoor_orchestration_acks WHERE operation_id = ?").run(operationId);
-  },
+  acknowledge: ({ database }, { operationId }) => acknowledge(database, operationId),
 };

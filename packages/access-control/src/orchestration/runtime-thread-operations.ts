@@ -1,6 +1,6 @@
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { preparedOnce } from "@quillmoor/sql/statements";
-import { authorityOfExecution, authorityOfTurn } from "../collaboration/core/authority-queries.ts";
+import { authorityOfExecution, authorityRunsTurn } from "../collaboration/core/authority-queries.ts";
 import type { OrchestrationRuntimeState, RuntimeOperations } from "./orchestration-runtime-state.ts";
 import { notificationAuthorityIdSql } from "./parent-notices.ts";
 import { threadIds } from "./runtime-views.ts";
@@ -22,8 +22,7 @@ export const runtimeThreadOperations: RuntimeOperations<
     if (!row) return null;
     const execution_relation = state.ledger().relation(threadId);
     if (!turnId) return { ...row, execution_relation };
-    const startedTurn = row.thread_id === threadId && row.turn_id === turnId;
-    if (!startedTurn && authorityOfTurn(database, threadId, turnId)?.id !== row.id) return null;
+    if (!authorityRunsTurn(database, row, threadId, turnId)) return null;
     return { ...row, turn_id: turnId, execution_relation };
   },
 

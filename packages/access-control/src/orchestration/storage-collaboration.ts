@@ -1,7 +1,9 @@
+import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { preparedOnce } from "@quillmoor/sql/statements";
 import type { ServerDatabaseHandle } from "@quillmoor/storage-node/types";
 import { Collaboration } from "../collaboration/collaboration.ts";
 import { storageOnlyPort } from "../collaboration/core/storage-only-port.ts";
+import { attachCrewRules } from "../crews/crew-rules.ts";
 import type { ActorStore } from "../identity/actor-store.ts";
 import { ThreadAccessStore, type ThreadSpaceAccess } from "../identity/thread-access.ts";
 
@@ -25,21 +27,24 @@ export function storageCollaboration(
 ): Collaboration {
   const access = scope && new ThreadAccessStore(source, actors, { projection: false, spaces });
   if (access) resources.defer(() => access.close());
+  const { database, outcome } = source;
   const service = new Collaboration(
-    source,
+    // Without the file's location: what knows it may open a second writer on the same file.
+    { database, outcome },
     actors,
     scope && storageOnlyPort(scope.serverId, scope.hostId),
     now,
-    (actorId) => isAdmitted(source, actorId),
+    (actorId) => isAdmitted(database, actorId),
     undefined,
     access && ((context, { serverId, threadId }) => access.allows(serverId, threadId, context)),
   );
   resources.defer(() => service.close());
+  attachCrewRules(service, database, actors, now);
   return service;
 }
 
 /** The server admits everyone whom it hasn't disabled as a member. */
-function isAdmitted({ database }: ServerDatabaseHandle, actorId: string): boolean {
+function isAdmitted(database: SqlDatabase, actorId: string): boolean {
   const member = preparedOnce<{ enabled: number }>(
     database,
     "SELECT enabled FROM actor_members WHERE actor_id = ?",

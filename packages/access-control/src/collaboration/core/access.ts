@@ -64,7 +64,7 @@ export function ownsResource(core: CollaborationCore, resource: string): boolean
 }
 
 export function serverOf(core: CollaborationCore, threadId: string): string | undefined {
-  return core.port?.serverForThread?.(threadId) ?? core.port?.serverId;
+  return core.execution.serverForThread?.(threadId) ?? core.execution.serverId;
 }
 
 export function hostOf(core: CollaborationCore, serverId: string): string {
@@ -117,7 +117,7 @@ export function conversationAllowed(
 }
 
 /** The longest resource that a grant can name. */
-const RESOURCE_MAX = 1024;
+export const RESOURCE_MAX = 1024;
 
 function hasConversationGrant(
   core: CollaborationCore,

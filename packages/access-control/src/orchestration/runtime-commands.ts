@@ -1,9 +1,10 @@
 import { communicationCommand } from "../channels/communication-command.ts";
+import { type ExternalConversationInput, externalConversation } from "../channels/external-conversation.ts";
 import type { RuntimeOperations } from "./orchestration-runtime-state.ts";
 import { storageCollaboration } from "./storage-collaboration.ts";
 
-/** The operations that work through a collaboration service. */
-export const runtimeCommunication: RuntimeOperations<"communication"> = {
+/** The operations that hand a whole command on. */
+export const runtimeCommands: RuntimeOperations<"communication" | "externalConversation"> = {
   communication: async (state, request) => {
     const scope = request.executionScope;
     if (!scope) return communicationCommand(await state.communication(), state.database, request);
@@ -11,4 +12,6 @@ export const runtimeCommunication: RuntimeOperations<"communication"> = {
     const service = storageCollaboration(state.source, resources, { actors: state.actors, scope });
     return communicationCommand(service, state.database, request);
   },
+
+  externalConversation: ({ source }, input) => externalConversation(source, input as ExternalConversationInput),
 };

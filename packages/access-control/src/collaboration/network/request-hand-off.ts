@@ -72,7 +72,7 @@ export class RequestHandOff {
     // A closed service allows nothing, which is no reason to reject anything.
     if (core.closed) return;
     const current = request(core, found.id)!;
-    this.#isWaiting = current.state === "accepted" && receipt === null;
+    this.#isWaiting = current.state === "accepted" && !receipt;
     if (!allowed(core, current)) return this.#withdraw(receipt);
     if (this.#isWaiting) return this.#handOver();
     if (!receipt) return this.#write("unknown", "handoff_unconfirmed");
@@ -106,7 +106,7 @@ export class RequestHandOff {
 
   /** The input was delivered and only its turn is still unknown. */
   async #awaitTurn(receipt: ExecutionReceipt | null): Promise<void> {
-    const isLost = receipt === null && this.#core.now() - this.#found.updated_at >= RECEIPT_LOST_MS;
+    const isLost = !receipt && this.#core.now() - this.#found.updated_at >= RECEIPT_LOST_MS;
     if (isLost) await this.#write("submitted", "submitted_receipt_missing");
   }
 

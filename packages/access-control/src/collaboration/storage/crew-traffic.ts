@@ -1,14 +1,45 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { CollaborationCore } from "../core/core.ts";
+import { CollaborationError, fields, record, text } from "../core/fields.ts";
+import { sendChannel } from "./channel-sends.ts";
+import { send } from "./direct-messages.ts";
 
+/** Hands work to a bot with a message. If the work is refused, the command fails and the message goes with it. */
 export function crewDispatch(
   core: CollaborationCore,
   context: ActorContext,
   body: unknown,
 ): { messageId: string; workId: string; work: unknown } {
-  throw new Error("not built");
+  const submitted = record(body);
+  fields(submitted, ["targetActorId", "content", "idempotencyKey", "parentWorkId"]);
+  const { content, idempotencyKey, parentWorkId } = submitted;
+  const targetActorId = text(submitted.targetActorId);
+  const { messageId, replayed } = send(core, context, { targetActorId, content, idempotencyKey });
+  // A member's message has opened its work on arrival. Under other work only a bot can open some, which is checked.
+  const isOpened = replayed || parentWorkId === undefined;
+  const { crewWork } = core;
+  const workId =
+    (isOpened ? crewWork.forMessage(messageId!) : null) ??
+    crewWork.open(context, targetActorId, messageId!, parentWorkId);
+  return { messageId: messageId!, workId, work: crewWork.view(context, workId) };
 }
 
+/** Says something under open work, where it began if both sides are still there. It opens none and spends no budget. */
 export function crewMessage(core: CollaborationCore, context: ActorContext, body: unknown): { messageId: string } {
-  throw new Error("not built");
+  const submitted = record(body);
+  fields(submitted, ["workId", "targetActorId", "content", "idempotencyKey", "asks"]);
+  const { workId, content, idempotencyKey, asks = false } = submitted;
+  if (typeof asks !== "boolean" || typeof workId !== "string") throw new CollaborationError(400, "invalid_input");
+  const targetActorId = text(submitted.targetActorId);
+  const { pass, recipientWorkId } = core.crewWork.route(context, workId, targetActorId);
+  const origin = core.crewWork.originChannelMessage(workId);
+  const isSharedOrigin =
+    origin !== null &&
+    core.channels.isMember(origin.channelId, context.actorId) &&
+    core.channels.isMember(origin.channelId, targetActorId);
+  const messageId = isSharedOrigin
+    ? sendChannel(core, context, origin.channelId, idempotencyKey, content, origin.messageId).messageId
+    : send(core, context, { targetActorId, content, idempotencyKey }, undefined, pass).messageId!;
+  if (recipientWorkId !== null) core.crewWork.file(messageId, targetActorId, recipientWorkId, workId, asks);
+  return { messageId };
 }

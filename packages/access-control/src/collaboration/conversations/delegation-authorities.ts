@@ -1,6 +1,17 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
-import type { AuthorityRow, Execution } from "../core/authority-queries.ts";
+import {
+  type AuthorityRow,
+  authority,
+  authorityContext,
+  authorityOfExecution,
+  authorityOfInput,
+  authorityOfThread,
+  authorityOfTurn,
+  authorityRunsTurn,
+  type Execution,
+} from "../core/authority-queries.ts";
 import type { CollaborationCore } from "../core/core.ts";
+import { CollaborationError } from "../core/fields.ts";
 
 /** The authority that a running turn may pass on. */
 export interface ConversationDelegation {
@@ -13,31 +24,72 @@ export interface ConversationDelegation {
 
 /** Whether the stored authority still stands for a current, admitted actor. */
 export function validDelegation(core: CollaborationCore, row: AuthorityRow): boolean {
-  throw new Error("not built");
+  return core.actors.isCurrent(authorityContext(row)) && core.admittedActor(row.actor_id);
 }
 
+/** The actor for whom others may act under the authority, if it holds and the actor may still delegate. */
+export function delegatingContext(core: CollaborationCore, row: AuthorityRow): ActorContext {
+  const context = authorityContext(row);
+  if (!validDelegation(core, row) || !core.actors.allows(context, "execution.delegate")) throw delegationRevoked();
+  return context;
+}
+
+export function delegationRevoked(): CollaborationError {
+  return new CollaborationError(403, "execution_delegation_revoked");
+}
+
+/** With an id, the turn has no say: the authority only has to be one of this thread. */
 export function delegation(
   core: CollaborationCore,
   threadId: string,
   turnId: string,
   delegationId: string | undefined,
 ): ConversationDelegation {
-  throw new Error("not built");
+  const row =
+    delegationId === undefined
+      ? authorityOfTurn(core.database, threadId, turnId)
+      : authorityInThread(core, threadId, delegationId);
+  if (!row) throw delegationRequired();
+  const context = delegatingContext(core, row);
+  return { id: row.id, context, sourceThreadId: threadId, expiresAtMs: row.expires_at };
 }
 
+function authorityInThread(core: CollaborationCore, threadId: string, id: string): AuthorityRow | null {
+  const row = authority(core.database, id);
+  return row?.thread_id === threadId ? row : null;
+}
+
+function delegationRequired(): CollaborationError {
+  return new CollaborationError(403, "execution_delegation_required");
+}
+
+/** Under which authority an input will work, whether that holds or not. */
 export function inputDelegation(
   core: CollaborationCore,
   threadId: string,
   inputId: string,
   expectedTurnId: string | undefined,
 ): string | null {
-  throw new Error("not built");
+  const { database } = core;
+  const row =
+    authorityOfInput(database, threadId, inputId) ??
+    authorityOfThread(database, threadId) ??
+    (expectedTurnId ? authorityOfTurn(database, threadId, expectedTurnId) : null);
+  return row?.id ?? null;
 }
 
+/** The turn that an execution belongs to, with what that may pass on. */
 export function executionSource(
   core: CollaborationCore,
   threadId: string,
   execution: Execution,
 ): { turnId: string; delegation: ConversationDelegation } {
-  throw new Error("not built");
+  const row = authorityOfExecution(core.database, threadId, execution);
+  const turnId = execution.turnId || row?.turn_id;
+  if (!row || !turnId) throw delegationRequired();
+  if (!authorityRunsTurn(core.database, row, threadId, turnId)) {
+    if (row.turn_id === null) throw delegationRequired();
+    throw new CollaborationError(403, "execution_delegation_changed");
+  }
+  return { turnId, delegation: delegation(core, threadId, turnId, row.id) };
 }

@@ -27,8 +27,8 @@ test("inputs, turns and threads find the authority that they run under", () => {
   assert.equal(authorityOfInput(database, "other", "first"), null);
   const steered = authorityOfTurn(database, "t", "turn")!;
   assert.equal(steered.id, "steered");
-  assert.equal(authorityRunsTurn(database, steered, "turn"), true);
-  assert.equal(authorityRunsTurn(database, steered, "next"), false);
+  assert.equal(authorityRunsTurn(database, steered, "t", "turn"), true);
+  assert.equal(authorityRunsTurn(database, steered, "t", "next"), false);
   assert.equal(authorityOfThread(database, "t")?.id, "steered");
   assert.equal(authorityOfExecution(database, "t", { inputId: "first", turnId: "turn" })?.id, "started");
   assert.equal(authorityOfExecution(database, "t", {}), null);

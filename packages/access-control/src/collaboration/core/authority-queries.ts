@@ -19,6 +19,16 @@ export function authority(database: SqlDatabase, id: string): AuthorityRow | nul
   return preparedOnce<AuthorityRow>(database, "SELECT * FROM conversation_authorities WHERE id = ?").get(id) ?? null;
 }
 
+/** The authority that was made for the input. */
+export function ownAuthorityOfInput(database: SqlDatabase, threadId: string, inputId: string): AuthorityRow | null {
+  return (
+    preparedOnce<AuthorityRow>(
+      database,
+      "SELECT * FROM conversation_authorities WHERE thread_id = ? AND input_id = ?",
+    ).get(threadId, inputId) ?? null
+  );
+}
+
 /** The input's own authority, else the one that it continues. */
 export function authorityOfInput(database: SqlDatabase, threadId: string, inputId: string): AuthorityRow | null {
   return (
@@ -62,16 +72,16 @@ export function authorityOfExecution(
 }
 
 /** Whether the turn is the authority's own or bound to it. An authority that joined a running turn is only bound. */
-export function authorityRunsTurn(database: SqlDatabase, row: AuthorityRow, turnId: string): boolean {
-  if (row.turn_id === turnId) return true;
+export function authorityRunsTurn(database: SqlDatabase, row: AuthorityRow, threadId: string, turnId: string): boolean {
+  if (row.thread_id === threadId && row.turn_id === turnId) return true;
   const bound = preparedOnce<{ authority_id: string }>(
     database,
     "SELECT authority_id FROM conversation_turn_authorities WHERE thread_id = ? AND turn_id = ?",
-  ).get(row.thread_id, turnId);
+  ).get(threadId, turnId);
   return bound?.authority_id === row.id;
 }
 
-/** The authority that most recently ran a turn of the thread. */
+/** The authority that the thread was most recently given. */
 export function authorityOfThread(database: SqlDatabase, threadId: string): AuthorityRow | null {
   return (
     preparedOnce<AuthorityRow>(

@@ -14,6 +14,26 @@ export function requestIdOf(inputId: string): string | null {
   return inputId.startsWith(ACTOR_INPUT_PREFIX) ? inputId.slice(ACTOR_INPUT_PREFIX.length) : null;
 }
 
+type GivenOrigin = Partial<InputOrigin> &
+  Pick<InputOrigin, "kind" | "clientMessageId" | "delegationRevision" | "usageSourceKind" | "createdAtMs">;
+
+/** An origin that says of all other members that there is nobody and nothing. */
+export function originWith(given: GivenOrigin): InputOrigin {
+  const { kind, clientMessageId, ...others } = given;
+  return {
+    kind,
+    clientMessageId,
+    authorActorId: null,
+    delegatorActorId: null,
+    delegationId: null,
+    senderConversation: null,
+    senderTurnId: null,
+    operationId: null,
+    replyExpectation: "none",
+    ...others,
+  };
+}
+
 export function recordInputOrigin(database: SqlDatabase, threadId: string, inputId: string, origin: InputOrigin): void {
   preparedOnce(
     database,

@@ -1,11 +1,15 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { openTestServerDatabase } from "@quillmoor/storage-node/testing/server-database";
 import { AutomationError } from "../automation/automation-error.ts";
 import { CollaborationError } from "../collaboration/core/fields.ts";
+import type { CommunicationPacket } from "../collaboration/core/types.ts";
+import { ActorStore } from "../identity/actor-store.ts";
 import { openTwoSides } from "../testing/test-collaboration.ts";
 import { isOrchestrationRuntimeService } from "./orchestration-runtime-client.ts";
 import { orchestrationRuntimeFailure } from "./orchestration-runtime-contract.ts";
+import { orchestrationRuntimeDomain } from "./orchestration-runtime-domain.ts";
 import { orchestrationRuntimeOwnerMethods } from "./orchestration-runtime-owner-methods.ts";
 import { OrchestrationRuntimeWorker } from "./orchestration-runtime-store.ts";
 
@@ -177,4 +181,35 @@ test("a message sent through the storage is there for its receiver, and one serv
   await assert.rejects(storage.communicate({ ...read, executionScope: { serverId: "server-1", hostId: " " } }), {
     message: "execution_host_required",
   });
+});
+
+test("a service that could not be built whole is built anew by the next command", async () => {
+  const { database, outcome } = openTestServerDatabase();
+  const busy = Object.assign(new Error("database is locked"), { errcode: 5 });
+  let isBusy = true;
+  const source: SqlDatabase = {
+    exec: (sql) => database.exec(sql),
+    transaction: (action) => database.transaction(action),
+    get inTransaction() {
+      return database.inTransaction;
+    },
+    prepare: (sql) => {
+      // The first thing that crew rules ask.
+      if (isBusy && sql.includes("collaboration_spaces")) throw busy;
+      return database.prepare(sql);
+    },
+  };
+  const domain = orchestrationRuntimeDomain({ database: source, outcome });
+  const actors = new ActorStore({ database, outcome });
+  const context = actors.resolveHuman({
+    provider: "directory",
+    subject: "ann",
+    displayName: "Ann",
+    expiresAt: Date.now() + 60_000,
+  })!;
+  const teams = { method: "communication", payload: { context, method: "quillmoor/crew/teams", params: {} } } as const;
+  await assert.rejects(domain.execute(teams), busy);
+  isBusy = false;
+  assert.deepEqual(((await domain.execute(teams)) as CommunicationPacket).result, { teams: [] });
+  await domain.close();
 });

@@ -1,0 +1,191 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { encodeConversationRef } from "@quillmoor/appserver-protocol/collaboration";
+import { openTestCollaboration, openTwoSides } from "../../testing/test-collaboration.ts";
+import { inputIdOf } from "../core/input-origins.ts";
+import type { AssistantThreads, InputOrigin } from "../core/types.ts";
+
+const DAY = 86_400_000;
+const revoked = { status: 403, code: "execution_delegation_revoked" };
+const denied = { status: 403, code: "conversation_action_denied" };
+
+test("an input is authorized once, by one actor, for a day at most", () => {
+  const fixture = openTestCollaboration();
+  const { service, database, clock } = fixture;
+  const ann = { ...fixture.human("Ann"), expiresAt: clock.time + 2 * DAY };
+  service.authorizeExecution(ann, "thread", "input");
+  service.authorizeExecution(ann, "thread", "input");
+  const rows = database.prepare("SELECT expires_at FROM conversation_authorities").all();
+  assert.deepEqual(
+    rows.map((row) => row.expires_at),
+    [clock.time + DAY],
+  );
+  const byBen = () => service.authorizeExecution(fixture.human("Ben"), "thread", "input");
+  assert.throws(byBen, { status: 409, code: "execution_authority_changed" });
+  assert.throws(() => service.authorizeExecution(ann, "thread", "other", [], "elsewhere"), denied);
+});
+
+test("a person's own input takes their thread over, and a short excerpt of it is kept", () => {
+  const fixture = openTestCollaboration();
+  const { service } = fixture;
+  const ann = fixture.human("Ann");
+  const helper = fixture.bot("Helper");
+  fixture.grant(helper, encodeConversationRef(fixture.ownThread(ann, "thread")), "execution.delegate");
+  const invalidated: unknown[] = [];
+  service.attachAssistantThreads({
+    invalidate: (threadId) => invalidated.push(threadId),
+  } as Partial<AssistantThreads> as AssistantThreads);
+  const input = [
+    { type: "text", text: "One" },
+    { type: "image", text: "no" },
+    null,
+    { type: "text", text: "x".repeat(600) },
+  ];
+
+  service.authorizeExecution(helper, "thread", "by-bot", input);
+  assert.deepEqual([invalidated, service.orchestration.relation("thread")!.hasDirectUserInput], [[], false]);
+  assert.equal("userInputExcerpt" in service.inputOrigin("thread", "by-bot")!, false);
+  service.authorizeExecution(ann, "thread", "by-ann", input);
+  assert.deepEqual([invalidated, service.orchestration.relation("thread")!.hasDirectUserInput], [["thread"], true]);
+  const excerpt = `One\n${"x".repeat(508)}`;
+  assert.equal(service.inputOrigin("thread", "by-ann")!.userInputExcerpt, excerpt);
+  service.executionStarted("thread", "by-ann", "turn");
+  assert.equal(service.orchestration.relation("thread")!.userInputExcerpt, excerpt);
+});
+
+test("an authorization that fails half-way leaves nothing behind, and its repeat does all of it", () => {
+  const fixture = openTestCollaboration();
+  const { service, database } = fixture;
+  const ann = fixture.human("Ann");
+  fixture.ownThread(ann, "thread");
+  database.exec(`
+    CREATE TRIGGER full_disk BEFORE INSERT ON quillmoor_input_origins BEGIN SELECT raise(ABORT, 'disk full'); END`);
+  assert.throws(() => service.authorizeExecution(ann, "thread", "input"), { message: "disk full" });
+  database.exec("DROP TRIGGER full_disk");
+  service.authorizeExecution(ann, "thread", "input");
+  assert.equal(service.inputOrigin("thread", "input")!.authorActorId, ann.actorId);
+  assert.equal(service.orchestration.relation("thread")!.hasDirectUserInput, true);
+});
+
+test("a request is known to have reached the turn that its input started", async (t) => {
+  const fixture = openTwoSides(t);
+  const { service, host } = fixture;
+  const ann = fixture.human("Ann");
+  const reference = fixture.ownThread(ann, "thread");
+  const ask = (idempotencyKey: string, execution: object) =>
+    service.sendConversation(ann, { reference, content: "Go on", idempotencyKey, execution }).requestId!;
+  const [queued, unnamed, steered] = [
+    ask("1", { mode: "queue" }),
+    ask("2", { mode: "queue" }),
+    ask("3", { mode: "steer", expectedTurnId: "turn-1" }),
+  ];
+  service.executionStarted("thread", inputIdOf(queued), "turn-1");
+  service.executionStarted("thread", inputIdOf(unnamed), "unknown");
+  service.executionStarted("thread", inputIdOf(steered), "turn-2");
+  service.executionStarted("elsewhere", inputIdOf(unnamed), "turn-3");
+  // A cancellation waits for the writes of the turns before it.
+  await service.cancel(ann, unnamed, () => {});
+  const outcome = (id: string) => [service.getRequest(ann, id).state, service.getRequest(ann, id).turn_id];
+  assert.deepEqual([queued, unnamed, steered].map(outcome), [
+    ["injected", "turn-1"],
+    ["cancelled", null],
+    ["accepted", null],
+  ]);
+  assert.deepEqual(
+    host.calls.map(({ member }) => member),
+    ["receipt"],
+  );
+});
+
+test("an automation's turn needs the authority of its run", () => {
+  const { service } = openTestCollaboration();
+  service.recordInputOrigin("thread", "input", { kind: "system", operationId: "run-1" } as InputOrigin);
+  const start = () => service.executionStarted("thread", "input", "turn");
+  assert.throws(start, { status: 403, code: "automation_authority_missing" });
+});
+
+test("usage is counted to whoever wrote the input", () => {
+  const fixture = openTestCollaboration();
+  const { service, clock } = fixture;
+  const ann = fixture.human("Ann");
+  const reference = fixture.ownThread(ann, "thread");
+  const at = clock.time;
+  service.authorizeExecution(ann, "thread", "typed");
+  const execution = { mode: "steer", expectedTurnId: "turn" };
+  const body = { reference, content: "Hello", idempotencyKey: "1", execution };
+  const sent = inputIdOf(service.sendConversation(ann, body).requestId!);
+  const source = { ...reference, threadId: "source" };
+  const automated = inputIdOf(service.sendConversation(ann, { ...body, idempotencyKey: "2" }, source).requestId!);
+  clock.time += 1000;
+  const usage = (inputId: string) => {
+    const submission = service.usageSubmission("thread", inputId);
+    return submission && Object.values(submission).slice(2);
+  };
+  assert.deepEqual(usage("typed"), [ann.actorId, "human", "start", "human", at]);
+  assert.deepEqual(usage(sent), [ann.actorId, "human", "steer", "human", at]);
+  assert.deepEqual(usage(automated), [null, "session", "steer", "system", at]);
+  assert.equal(usage("never-seen"), null);
+});
+
+test("models run in the name of whoever authorized the input, while all of that holds", async () => {
+  const fixture = openTestCollaboration();
+  const { service, actors } = fixture;
+  const ann = fixture.human("Ann");
+  const helper = await fixture.boundBot("Helper", "thread");
+  service.authorizeExecution(ann, "thread", "input");
+  const authorityId = service.inputDelegation("thread", "input")!;
+  const authority = () => service.modelExecutionAuthority("thread", "input");
+  const { actorId: authorizer, expiresAt } = ann;
+  assert.deepEqual(authority(), { authorizer, executor: helper.actorId, expiresAt, authorityId });
+  actors.setEnabled(helper.actorId, false, "test");
+  assert.throws(authority, revoked);
+  actors.setEnabled(helper.actorId, true, "test");
+  fixture.ownThread(fixture.human("Ben"), "thread");
+  assert.throws(authority, denied);
+  fixture.refused.add(ann.actorId);
+  assert.throws(authority, revoked);
+});
+
+test("a request to a bot lets it use models for a day", async () => {
+  const fixture = openTestCollaboration();
+  const { service, clock } = fixture;
+  const ann = fixture.human("Ann");
+  const helper = await fixture.boundBot("Helper", "thread");
+  fixture.grant(ann, helper.actorId, "message.send", "execution.queue");
+  const execution = { mode: "queue" };
+  const body = { targetActorId: helper.actorId, content: "Hello", idempotencyKey: "1", execution };
+  const inputId = inputIdOf(service.send(ann, body).requestId!);
+  const authority = () => service.modelExecutionAuthority("thread", inputId);
+  const { actorId: authorizer } = ann;
+  assert.deepEqual(authority(), { authorizer, executor: helper.actorId, expiresAt: clock.time + DAY });
+  fixture.revoke(ann, helper.actorId, "execution.queue");
+  assert.throws(authority, revoked);
+  assert.throws(() => service.modelExecutionAuthority("elsewhere", inputId), revoked);
+});
+
+test("an execution is admitted by what the storage knows of its authority", async (t) => {
+  const fixture = openTwoSides(t);
+  const { service } = fixture;
+  const ann = fixture.human("Ann");
+  const helper = fixture.bot("Helper");
+  const ref = fixture.ownThread(ann, "thread");
+  fixture.grant(helper, encodeConversationRef(ref), "execution.delegate");
+  service.authorizeExecution(ann, "thread", "by-ann");
+  service.authorizeExecution(helper, "thread", "by-bot");
+  assert.deepEqual(await service.admittedExecution("thread", "by-ann"), { turnId: null });
+  service.executionStarted("thread", "by-ann", "turn");
+  assert.deepEqual(await service.admittedExecution("thread", "by-ann"), { turnId: "turn" });
+  const { context, turnId } = await service.executionContext("thread", { turnId: "turn" });
+  assert.deepEqual([context, turnId], [ann, "turn"]);
+  assert.deepEqual(await service.admittedExecution("thread", "by-bot"), { turnId: null });
+  await assert.rejects(service.executionContext("thread", { inputId: "by-bot" }), revoked);
+  await assert.rejects(service.admittedExecution("thread", "unknown"), revoked);
+  fixture.revoke(helper, encodeConversationRef(ref), "execution.delegate");
+  await assert.rejects(service.admittedExecution("thread", "by-bot"), denied);
+});
+
+test("without an engine host nothing is authorized", () => {
+  const fixture = openTestCollaboration({ port: null });
+  const authorize = () => fixture.service.authorizeExecution(fixture.human("Ann"), "thread", "input");
+  assert.throws(authorize, { status: 409, code: "execution_unavailable" });
+});

@@ -1,31 +1,93 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
+import { PERSONAL_ASSISTANT_METHODS, PERSONAL_ASSISTANT_PREFIX } from "../../assistants/personal-assistant-methods.ts";
 import type { CollaborationCore } from "../core/core.ts";
+import { CollaborationError, codeError } from "../core/fields.ts";
+import { namedBot } from "./assistant-authority.ts";
+import { changeBot, environments, followClaim, listBots } from "./assistant-lives.ts";
+import { memory } from "./assistant-memory.ts";
+import { models, setModel } from "./assistant-models.ts";
+import { ownerConversations, ownerHistory } from "./owner-conversations.ts";
+import { communicate, communicationStorage, runtimeStorage } from "./storage-bridge.ts";
 
+/** One call of a public method, with its whole name. */
+export interface AssistantCall {
+  readonly core: CollaborationCore;
+  readonly context: ActorContext;
+  readonly method: string;
+  readonly params: unknown;
+}
+
+/** What the storage answers alone needs no entry here. */
+const routes = new Map<string, (call: AssistantCall) => Promise<unknown>>(
+  Object.entries({
+    "bots/list": listBots,
+    "bots/create": changeBot,
+    "bots/update": changeBot,
+    "bots/pause": changeBot,
+    environments,
+    memory,
+    "threads/profiles": commandThreads,
+    "threads/sources": commandThreads,
+    "threads/profile/set": commandThreads,
+    "threads/profile/revoke": commandThreads,
+    "threads/command": commandThreads,
+    models,
+    "model/set": setModel,
+    get: followClaim,
+    claim: followClaim,
+    revoke: followClaim,
+    retry: followClaim,
+    "conversations/list": ownerConversations,
+    "conversations/history": ownerHistory,
+  }).map(([name, route]) => [PERSONAL_ASSISTANT_PREFIX + name, route]),
+);
+
+/** The entry for people and their assistants. */
 export async function personalAssistant(
   core: CollaborationCore,
   context: ActorContext,
   method: string,
   params: unknown,
 ): Promise<unknown> {
-  throw new Error("not built");
+  if (!PERSONAL_ASSISTANT_METHODS.includes(method)) throw new CollaborationError(404, "method_not_found");
+  const route = routes.get(method);
+  return route ? route({ core, context, method, params }) : communicate(core, context, method, params);
 }
 
+async function commandThreads({ core, context, method, params }: AssistantCall): Promise<unknown> {
+  const { assistantThreads } = core.attached;
+  if (!assistantThreads) throw new CollaborationError(503, "assistant_threads_unavailable");
+  return assistantThreads.command(context, method, params);
+}
+
+// For the trusted host that runs the assistants
+
+/** Page by page, the assistants that should run. */
 export async function personalAssistantAssignments(core: CollaborationCore, after: string): Promise<unknown> {
-  throw new Error("not built");
+  if (core.closed) throw new Error("Personal assistant Host closed");
+  // A file of this store's own has no registry of assistants.
+  if (!core.managedStorage) return { items: [], next: null };
+  const storage = communicationStorage(core);
+  if (!storage) throw codeError("communication_storage_unavailable");
+  return storage.personalAssistantAssignments(after);
 }
 
+/** Answers a bearer token, which stays between the host and the assistant. */
 export async function provisionPersonalAssistant(
   core: CollaborationCore,
   context: ActorContext,
   botId: string | undefined,
 ): Promise<unknown> {
-  throw new Error("not built");
+  return communicate(core, context, "personal-assistant/provision", namedBot(botId));
 }
 
 export async function recordAssistantThreadAllocation(core: CollaborationCore, allocation: unknown): Promise<unknown> {
-  throw new Error("not built");
+  const storage = await runtimeStorage(core);
+  return storage.recordAssistantThreadAllocation(allocation);
 }
 
+/** The inputs that assistants have under way, each with the authority that it still has. */
 export async function assistantAdmissions(core: CollaborationCore): Promise<unknown> {
-  throw new Error("not built");
+  const storage = await runtimeStorage(core);
+  return storage.assistantAdmissions();
 }

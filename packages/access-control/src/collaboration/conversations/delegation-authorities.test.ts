@@ -1,6 +1,8 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { openTestDelegation } from "../../testing/test-delegation.ts";
+import { authorityOfTurn } from "../core/authority-queries.ts";
+import { insertAuthority, linkInput } from "../core/authority-writes.ts";
 
 const required = { status: 403, code: "execution_delegation_required" };
 
@@ -72,4 +74,16 @@ test("turns whose id the engine doesn't tell run under the authority of the late
   service.authorizeExecution(world.ann, "thread", "third");
   service.executionStarted("thread", "third");
   assert.equal(service.inputDelegation("thread", "next"), service.inputDelegation("thread", "third"));
+});
+
+test("an automation's authority runs turns in several threads, whatever the engine calls them", () => {
+  const { fixture, ann } = openTestDelegation();
+  const { service, database, clock } = fixture;
+  for (const run of ["run-1", "run-2"]) {
+    const made = { threadId: "source", inputId: `automation-${run}`, context: ann };
+    const authorityId = insertAuthority(database, { ...made, expiresAt: ann.expiresAt, createdAt: clock.time });
+    linkInput(database, `target-of-${run}`, "input", authorityId);
+    service.executionStarted(`target-of-${run}`, "input", "unknown");
+    assert.equal(authorityOfTurn(database, `target-of-${run}`, "unknown")?.id, authorityId);
+  }
 });

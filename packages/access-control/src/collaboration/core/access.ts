@@ -13,6 +13,11 @@ import type { ConversationOwner, CrewPass, ExecutionRequestRow } from "./types.t
 
 // Actors
 
+/** Whether the context still holds and the service's host lets its actor in. */
+export function isAdmitted(core: CollaborationCore, context: ActorContext): boolean {
+  return core.actors.isCurrent(context) && core.admittedActor(context.actorId);
+}
+
 /** Whether one actor may do something to another: by crew rules, by an exact grant, or as a person and their bot. */
 export function allows(core: CollaborationCore, context: ActorContext, targetActorId: string, action: string): boolean {
   const decided = core.attached.crew?.contact.decide(context, targetActorId, action) ?? null;
@@ -74,13 +79,7 @@ export function hostOf(core: CollaborationCore, serverId: string): string {
 // Conversations
 
 export function conversationBaseAllowed(core: CollaborationCore, context: ActorContext, ref: ConversationRef): boolean {
-  return (
-    !core.closed &&
-    core.actors.isCurrent(context) &&
-    core.admittedActor(context.actorId) &&
-    owns(core, ref.serverId) &&
-    core.resourceAccess(context, ref)
-  );
+  return !core.closed && isAdmitted(core, context) && owns(core, ref.serverId) && core.resourceAccess(context, ref);
 }
 
 /**
@@ -160,8 +159,12 @@ export function conversation(
   action: string,
 ): ConversationRef {
   const ref = parseConversation(value);
-  if (!conversationAllowed(core, context, ref, action)) throw new CollaborationError(403, "conversation_action_denied");
+  if (!conversationAllowed(core, context, ref, action)) throw conversationDenied();
   return ref;
+}
+
+export function conversationDenied(): CollaborationError {
+  return new CollaborationError(403, "conversation_action_denied");
 }
 
 // Whose request is it? Four callers ask four different questions, and with several servers on a host their answers

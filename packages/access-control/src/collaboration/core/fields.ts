@@ -31,6 +31,11 @@ export function text(value: unknown, max = 256): string {
   return value;
 }
 
+/** A text that the caller may leave out. Null is not left out. */
+export function optionalText(value: unknown, max?: number): string | undefined {
+  return value === undefined ? undefined : text(value, max);
+}
+
 /** The key under which a client repeats a creation. It may travel in a header, so it stays on one line. */
 export function creationOperationKey(value: unknown): string {
   const key = text(value, 128);

@@ -1,5 +1,13 @@
+import { parseConversation, serverOf } from "../core/access.ts";
+import { authorityContext } from "../core/authority-queries.ts";
 import type { CollaborationCore } from "../core/core.ts";
+import { CollaborationError, fields, optionalText, record, text } from "../core/fields.ts";
+import { getRequest } from "../core/request-lookups.ts";
+import { readConversation } from "./conversation-proxy.ts";
+import { sendConversation } from "./conversation-sends.ts";
+import { delegatedAuthority, delegationRevoked, validDelegation } from "./delegation-authorities.ts";
 
+/** Runs a tool with which a turn reaches other conversations, in the name of whoever the turn works for. */
 export async function tool(
   core: CollaborationCore,
   threadId: string,
@@ -8,5 +16,30 @@ export async function tool(
   args: unknown,
   delegationId: string | undefined,
 ): Promise<unknown> {
-  throw new Error("not built");
+  const authority = delegatedAuthority(core, threadId, turnId, delegationId);
+  if (!validDelegation(core, authority)) throw delegationRevoked();
+  const context = authorityContext(authority);
+
+  if (name === "read_thread") {
+    const { reference, cursor } = given(args, ["reference", "cursor"]);
+    return readConversation(core, context, reference, optionalText(cursor, 2048) ?? null, true, undefined);
+  }
+  if (name === "get_thread_delivery") {
+    return getRequest(core, context, text(given(args, ["requestId"]).requestId));
+  }
+  if (name === "send_message_to_thread") {
+    const { reference, message, idempotencyKey } = given(args, ["reference", "message", "idempotencyKey"]);
+    const body = { reference, content: message, idempotencyKey };
+    const source = parseConversation({ serverId: serverOf(core, threadId), threadId });
+    const sent = sendConversation(core, context, body, source, authority.id, true, undefined);
+    core.startPass();
+    return sent;
+  }
+  throw new CollaborationError(400, "unknown_conversation_tool");
+}
+
+function given(args: unknown, keys: readonly string[]): Record<string, unknown> {
+  const values = record(args);
+  fields(values, keys);
+  return values;
 }

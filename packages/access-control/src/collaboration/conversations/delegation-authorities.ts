@@ -1,4 +1,5 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
+import { isAdmitted } from "../core/access.ts";
 import {
   type AuthorityRow,
   authority,
@@ -24,7 +25,7 @@ export interface ConversationDelegation {
 
 /** Whether the stored authority still stands for a current, admitted actor. */
 export function validDelegation(core: CollaborationCore, row: AuthorityRow): boolean {
-  return core.actors.isCurrent(authorityContext(row)) && core.admittedActor(row.actor_id);
+  return isAdmitted(core, authorityContext(row));
 }
 
 /** The actor for whom others may act under the authority, if it holds and the actor may still delegate. */
@@ -38,20 +39,30 @@ export function delegationRevoked(): CollaborationError {
   return new CollaborationError(403, "execution_delegation_revoked");
 }
 
-/** With an id, the turn has no say: the authority only has to be one of this thread. */
 export function delegation(
   core: CollaborationCore,
   threadId: string,
   turnId: string,
   delegationId: string | undefined,
 ): ConversationDelegation {
+  const row = delegatedAuthority(core, threadId, turnId, delegationId);
+  const context = delegatingContext(core, row);
+  return { id: row.id, context, sourceThreadId: threadId, expiresAtMs: row.expires_at };
+}
+
+/** With an id, the turn has no say: the authority only has to be one of this thread. It may no longer hold. */
+export function delegatedAuthority(
+  core: CollaborationCore,
+  threadId: string,
+  turnId: string,
+  delegationId: string | undefined,
+): AuthorityRow {
   const row =
     delegationId === undefined
       ? authorityOfTurn(core.database, threadId, turnId)
       : authorityInThread(core, threadId, delegationId);
   if (!row) throw delegationRequired();
-  const context = delegatingContext(core, row);
-  return { id: row.id, context, sourceThreadId: threadId, expiresAtMs: row.expires_at };
+  return row;
 }
 
 function authorityInThread(core: CollaborationCore, threadId: string, id: string): AuthorityRow | null {

@@ -34,8 +34,8 @@ export class CrewContact implements AttachedCrewContact {
 
   /** Null when the rules have no say. A human is never refused by them. */
   decide(context: ActorContext, targetActorId: string, action: string): boolean | null {
-    const isTheirs = this.hasSpaces && PHONEBOOK_ACTIONS.includes(action) && targetActorId !== context.actorId;
-    const caller = isTheirs ? this.#actors.get(context.actorId) : null;
+    if (!this.hasSpaces || !PHONEBOOK_ACTIONS.includes(action) || targetActorId === context.actorId) return null;
+    const caller = this.#actors.get(context.actorId);
     if (!caller) return null;
     if (caller.kind === "human") return this.#shareOpenSpace(caller.id, targetActorId) || null;
     const spaceId = this.botSpace(caller.id);

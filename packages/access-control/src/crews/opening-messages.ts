@@ -20,8 +20,7 @@ export function forMessage(core: CrewCore, messageId: string): string | null {
       "SELECT target_id AS targetId, target_kind AS targetKind FROM actor_messages WHERE id = ?",
     )
     .get(messageId);
-  // A direct message sets nobody but its receiver to work. Of others all work is read, but only direct ones are asked
-  // for all the time.
+  // A direct message sets only its receiver to work. For a group's message all work is searched: hardly anybody asks.
   if (message?.targetKind === "actor") return workFor(core, message.targetId, messageId);
   const work = core
     .sql<{ id: string }>("SELECT id FROM crew_work WHERE message_id = ? ORDER BY rowid LIMIT 1")

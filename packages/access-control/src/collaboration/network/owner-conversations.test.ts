@@ -1,0 +1,41 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { encodeConversationRef } from "@quillmoor/appserver-protocol/collaboration";
+import type { ProvisionedAssistant } from "../../assistants/assistant-records.ts";
+import { openTwoSides } from "../../testing/test-collaboration.ts";
+import type { ConversationListing } from "../core/types.ts";
+
+test("an assistant reads its owner's conversations, and each read is recorded before it is answered", async (context) => {
+  const sides = openTwoSides(context);
+  sides.clock.time = Date.now();
+  const [ann, ben] = [sides.human("Ann"), sides.human("Ben")];
+  const run = (method: string, params: object = {}, caller = ann) =>
+    sides.service.personalAssistant(caller, `quillmoor/personal-assistant/${method}`, params);
+  await run("claim");
+  const { credential } = (await sides.service.provisionPersonalAssistant(ann)) as ProvisionedAssistant;
+  const bot = sides.actors.authenticateSession(credential.token)!;
+  const [own, foreign] = [sides.ownThread(ann, "own"), sides.ownThread(ben, "foreign")];
+  sides.host.conversations = [{ ref: own }, { ref: foreign }];
+  const reference = encodeConversationRef(own);
+
+  const listing = (await run("conversations/list", { query: "tea" }, bot)) as ConversationListing;
+  assert.deepEqual(listing.conversations, [{ ref: own }]);
+  const read = await run("conversations/history", { reference }, bot);
+  assert.deepEqual(read, { ref: own, externalContext: true, history: { turns: ["A page of own"] } });
+  const audit = sides.database
+    .prepare("SELECT action, detail FROM actor_collaboration_audit WHERE action LIKE '%conversations%' ORDER BY rowid")
+    .all();
+  assert.deepEqual(
+    audit.map(({ action, detail }) => [action, JSON.parse(detail as string).source]),
+    [
+      ["personal-assistant.conversations.list", null],
+      ["personal-assistant.conversations.history", reference],
+    ],
+  );
+
+  const unseen = { reference: encodeConversationRef(foreign) };
+  await assert.rejects(run("conversations/history", unseen, bot), { code: "conversation_action_denied" });
+  await assert.rejects(run("conversations/list", { query: "x".repeat(257) }, bot), { code: "invalid_field" });
+  sides.host.during("readBounded", () => run("revoke"));
+  await assert.rejects(run("conversations/history", { reference }, bot), { code: "personal_assistant_denied" });
+});

@@ -24,7 +24,7 @@ const select = server.database.prepare("SELECT * FROM human_logins WHERE digest 
 const repeat = (check: () => unknown) => () => {
   for (let count = 0; count < CHECKS; count += 1) check();
 };
-reportComparedTimes(
+await reportComparedTimes(
   "authenticate",
   repeat(() => accounts.authenticate(token)),
   repeat(() => select.get(sha256Hex(token))),

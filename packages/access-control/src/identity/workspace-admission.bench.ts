@@ -32,7 +32,7 @@ const scan = database.prepare("SELECT MAX(id) FROM access_audit WHERE binding IN
 const repeat = (check: () => unknown) => () => {
   for (let count = 0; count < CHECKS; count += 1) check();
 };
-reportComparedTimes(
+await reportComparedTimes(
   "current",
   repeat(() => projection.current(claim)),
   repeat(() => scan.get(claim.actorId, binding(17))),

@@ -20,7 +20,7 @@ for (const threads of [10_000, 100_000]) {
   );
   const parent = { serverId: "server", threadId: "thread-1" };
   let children = 0;
-  reportComparedTimes(
+  await reportComparedTimes(
     `a new conversation beside ${threads} others`,
     () => {
       children += 1;

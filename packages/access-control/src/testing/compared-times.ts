@@ -1,17 +1,22 @@
 const ROUNDS = 25;
 
 /** For benchmarks: prints how much longer `ours` takes than the plain code, each at its best of several rounds. */
-export function reportComparedTimes(what: string, ours: () => unknown, plain: () => unknown, plainly: string): void {
+export async function reportComparedTimes(
+  what: string,
+  ours: () => unknown,
+  plain: () => unknown,
+  plainly: string,
+): Promise<void> {
   let [ourTime, plainTime] = [Number.POSITIVE_INFINITY, Number.POSITIVE_INFINITY];
   for (let round = 0; round < ROUNDS; round += 1) {
-    plainTime = Math.min(plainTime, time(plain));
-    ourTime = Math.min(ourTime, time(ours));
+    plainTime = Math.min(plainTime, await time(plain));
+    ourTime = Math.min(ourTime, await time(ours));
   }
   console.log(`${what}: ${(ourTime / plainTime).toFixed(2)}x ${plainly} (${ourTime.toFixed(2)} ms)`);
 }
 
-function time(action: () => unknown): number {
+async function time(action: () => unknown): Promise<number> {
   const start = performance.now();
-  action();
+  await action();
   return performance.now() - start;
 }

@@ -79,6 +79,14 @@ test("a write that waits is denied at once when the serving side stops", async (
   assert.equal(await passed, false);
 });
 
+test("a notification that comes too late for one write doesn't deny the next", async (context) => {
+  const { buffer, passes, slots } = await openFence(context);
+  const passed = passes(1);
+  while (Atomics.notify(slots, 0) === 0) await after(1);
+  answerPending(buffer, () => true);
+  assert.equal(await passed, true);
+});
+
 test("a blocked thread answers the write that it waits for", async (context) => {
   const { buffer, passes, slots } = await openFence(context);
   const asked: number[] = [];

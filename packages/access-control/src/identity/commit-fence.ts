@@ -47,7 +47,7 @@ export function commitFence(buffer: CommitFenceBuffer, timeoutMs = TIMEOUT_MS): 
   return (token) => {
     Atomics.store(slots, TOKEN, token);
     setState(slots, REQUEST);
-    Atomics.wait(slots, STATE, REQUEST, timeoutMs);
+    waitForAnswer(slots, timeoutMs);
     // Compared with the token as it was given: one that a slot can't hold never gets an answer of its own.
     const approved =
       Atomics.load(slots, STATE) === ANSWER &&
@@ -79,7 +79,8 @@ export function serveCommitFence(buffer: CommitFenceBuffer, check: CommitFenceCh
   void serve();
   return () => {
     stopped = true;
-    // Also wakes a writer that waits; without an answer its request is denied.
+    // A writer that waits is denied at once.
+    answerPending(buffer, () => false);
     Atomics.notify(slots, STATE);
   };
 }
@@ -93,6 +94,16 @@ export function answerPending(buffer: CommitFenceBuffer, check: (token: number) 
   if (Atomics.load(slots, STATE) !== REQUEST) return;
   const token = Atomics.load(slots, TOKEN);
   answer(slots, token, judge(check, token) === true);
+}
+
+/**
+ * Being woken is no answer: the notification of the previous one may come only now, when the writer had read that
+ * before it could fall asleep. So it sleeps again until the state has changed or the time is up.
+ */
+function waitForAnswer(slots: Int32Array, timeoutMs: number): void {
+  const deadline = performance.now() + timeoutMs;
+  let outcome = "ok";
+  while (outcome === "ok") outcome = Atomics.wait(slots, STATE, REQUEST, deadline - performance.now());
 }
 
 function judge(check: CommitFenceCheck, token: number): boolean | Promise<boolean> {

@@ -152,17 +152,16 @@ function confirmRequest(core: CollaborationCore, threadId: string, inputId: stri
 
 function runUnderOwn(core: CollaborationCore, threadId: string, turnId: string | undefined, own: AuthorityRow): void {
   const { database } = core;
-  if (turnId) {
-    // A turn belongs to the first authority that ran it; one that joins is only bound. An authority that was made for
-    // another thread may hold the same turn id there already.
-    if (!authorityOfTurn(database, threadId, turnId)) {
-      core
-        .sql("UPDATE OR IGNORE conversation_authorities SET turn_id = ? WHERE id = ? AND turn_id IS NULL")
-        .run(turnId, own.id);
-    }
-    rebindTurn(database, threadId, turnId, own.id);
-  }
   setThreadAuthority(database, threadId, own.id);
+  if (!turnId) return;
+  // A turn belongs to the first authority that ran it; one that joins is only bound. An authority that was made for
+  // another thread may hold the same turn id there already.
+  if (!authorityOfTurn(database, threadId, turnId)) {
+    core
+      .sql("UPDATE OR IGNORE conversation_authorities SET turn_id = ? WHERE id = ? AND turn_id IS NULL")
+      .run(turnId, own.id);
+  }
+  rebindTurn(database, threadId, turnId, own.id);
 }
 
 /** A turn that came without an authority goes on under that of the thread, while it holds. */

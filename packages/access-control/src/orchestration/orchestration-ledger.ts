@@ -24,6 +24,11 @@ export class ThreadOrchestrationLedger {
     return relations.relation(this.#core, threadId);
   }
 
+  /** Who owns the threads of a list, by thread id. */
+  owners(threadIds: readonly string[]): Map<string, relations.ThreadOwner> {
+    return relations.owners(this.#core, threadIds);
+  }
+
   /** Every relation there is, by thread id. */
   threads(): relations.ThreadRelation[] {
     return relations.threads(this.#core);

@@ -27,6 +27,8 @@ export interface ThreadRun {
   readonly turnId: string | null;
 }
 
+export type ThreadOwner = Pick<ThreadRelation, "threadId" | "serverId" | "ownerActorId">;
+
 export interface ChildThread {
   readonly cursor: number;
   readonly thread_id: string;
@@ -54,6 +56,15 @@ const SELECT_RELATION = `
 export function relation(core: LedgerCore, threadId: string): ThreadRelation | null {
   const row = core.sql<RelationRow>(`${SELECT_RELATION} WHERE thread_id = ?`).get(threadId);
   return row ? relationOf(row) : null;
+}
+
+export function owners(core: LedgerCore, threadIds: readonly string[]): Map<string, ThreadOwner> {
+  const found = core
+    .sql<ThreadOwner>(`
+      SELECT thread_id AS threadId, server_id AS serverId, owner_actor_id AS ownerActorId
+      FROM quillmoor_thread_relations WHERE thread_id IN (SELECT value FROM json_each(?))`)
+    .all(JSON.stringify(threadIds));
+  return new Map(found.map((owner) => [owner.threadId, owner]));
 }
 
 export function threads(core: LedgerCore): ThreadRelation[] {

@@ -6,8 +6,8 @@ import {
 import { isText, isWholeNumber } from "@quillmoor/encoding/text-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import {
+  allowedConversations,
   conversation,
-  conversationAllowed,
   conversationBaseAllowed,
   conversationDenied,
   conversationOwnerAllowed,
@@ -137,7 +137,8 @@ export async function discoverMetadata(
   if (!owns(core, options.serverId)) throw conversationUnavailable();
   const listing = await hostWith(core, "discoverMetadata").discoverMetadata(options);
   servers(core, context);
-  return { ...listing, conversations: discoverable(core, context, listing) };
+  const conversations = allowedConversations(core, context, listing.conversations, "conversation.discover");
+  return { ...listing, conversations };
 }
 
 export async function discover(
@@ -155,15 +156,8 @@ export async function discover(
   if (!isText(search, { max: 256, empty: true, controls: "no C0" })) throw new CollaborationError(400, "invalid_field");
   const listing = await host.discover(search, cursor, suggestions);
   if (core.closed || !isAdmitted(core, context)) throw conversationDenied();
-  return { conversations: discoverable(core, context, listing), nextCursor: listing.nextCursor ?? null };
-}
-
-function discoverable(
-  core: CollaborationCore,
-  context: ActorContext,
-  { conversations }: ConversationListing,
-): ConversationListing["conversations"] {
-  return conversations.filter(({ ref }) => conversationAllowed(core, context, ref, "conversation.discover"));
+  const conversations = allowedConversations(core, context, listing.conversations, "conversation.discover");
+  return { conversations, nextCursor: listing.nextCursor ?? null };
 }
 
 // One conversation

@@ -115,6 +115,21 @@ export function conversationAllowed(
   );
 }
 
+/** Narrows a listing to the conversations that `conversationAllowed` lets through, with one query for their owners. */
+export function allowedConversations<Listed extends { readonly ref: ConversationRef }>(
+  core: CollaborationCore,
+  context: ActorContext,
+  listing: readonly Listed[],
+  action: string,
+): Listed[] {
+  const owners = core.orchestration.owners(listing.map(({ ref }) => ref.threadId));
+  return listing.filter(
+    ({ ref }) =>
+      conversationBaseAllowed(core, context, ref) &&
+      conversationOwnerAllowed(core, context, ref, action, owners.get(ref.threadId) ?? null),
+  );
+}
+
 /** The longest resource that a grant can name. */
 export const RESOURCE_MAX = 1024;
 

@@ -3,6 +3,7 @@ import { test } from "node:test";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import { actorChannelId } from "../collaboration/core/ledger-writes.ts";
 import { openTestCollaboration } from "../testing/test-collaboration.ts";
+import type { InboxSyncPage } from "./actor-inbox-projection.ts";
 import type { ChannelImage, ChannelMessageView } from "./channel-records.ts";
 import { communicationCommand } from "./communication-command.ts";
 import { installCommunicationExtension } from "./communication-extension.ts";
@@ -31,6 +32,12 @@ test("a message reaches its receiver's inbox, and its channel is announced with 
     ["Hello"],
   );
   assert.equal(communicate(ben, "read", { messageId: inbox[0]!.id }).result, null);
+  // A first sync arrives without a cursor, but with the key.
+  const page = communicate(ben, "inbox/sync", { cursor: undefined }).result as InboxSyncPage;
+  assert.deepEqual(
+    page.changes.map((change) => change.channelId),
+    [channelId],
+  );
 });
 
 test("only current and admitted actors are served, and only by methods that exist", () => {

@@ -38,3 +38,7 @@ export function taking<Key extends string>(
 export function identifier(value: unknown): string {
   return isText(value, { max: 2048 }) ? value : invalidInput();
 }
+
+export function optionalIdentifier(value: unknown): string | undefined {
+  return value === undefined ? undefined : identifier(value);
+}

@@ -5,7 +5,7 @@ import { receiveChannelAttachment } from "./channel-attachment-upload.ts";
 import { canonicalBase64 } from "./channel-files.ts";
 import type { ChannelFile, ChannelImage } from "./channel-records.ts";
 import { callExtensionHook, groupCreateOptionValues } from "./communication-extension.ts";
-import { identifier, type MethodTable, taking } from "./communication-method.ts";
+import { identifier, type MethodTable, optionalIdentifier, taking } from "./communication-method.ts";
 
 /** The base64 of 8 MiB, the largest file that one command carries. */
 const BASE64_MAX = 11_184_812;
@@ -205,10 +205,6 @@ const fileMethods: MethodTable = {
 };
 
 export const channelMethods: MethodTable = { ...directoryMethods, ...messageMethods, ...fileMethods };
-
-function optionalIdentifier(value: unknown): string | undefined {
-  return value === undefined ? undefined : identifier(value);
-}
 
 function groupOptions(value: unknown): Record<string, boolean> {
   try {

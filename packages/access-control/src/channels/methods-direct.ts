@@ -1,6 +1,9 @@
-import { identifier, type MethodTable, taking } from "./communication-method.ts";
+import { syncActorInbox } from "./actor-inbox-projection.ts";
+import { identifier, type MethodTable, optionalIdentifier, taking } from "./communication-method.ts";
 
-/** What two actors say to each other. */
+const INBOX_PAGE = 50;
+
+/** What two actors say to each other, and what waits for one of them anywhere. */
 export const directMethods: MethodTable = {
   send: ({ service, context }, params) => service.send(context, params),
 
@@ -13,4 +16,13 @@ export const directMethods: MethodTable = {
   ),
 
   read: taking(["messageId"], ({ service, context }, { messageId }) => service.read(context, identifier(messageId))),
+
+  "inbox/sync": taking(["cursor", "limit"], ({ database, context }, { cursor, limit }) =>
+    syncActorInbox(database, {
+      actorId: context.actorId,
+      generation: context.generation,
+      cursor: optionalIdentifier(cursor),
+      limit: limit === undefined ? INBOX_PAGE : Number(limit),
+    }),
+  ),
 };

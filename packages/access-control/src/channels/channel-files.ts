@@ -32,6 +32,20 @@ export function filePiece(db: SqlDatabase, messageId: string | null, offset: unk
   return { ...piece, next: nextOffset < piece.size ? nextOffset : null };
 }
 
+/** A chunk for an outside connection. */
+export interface FileBytes extends Omit<AttachmentChunk, "base64"> {
+  /** With a buffer of their own: a view would take the whole file along to another thread. */
+  readonly bytes: Uint8Array;
+}
+
+/** Null without a file, and past its end. */
+export function fileBytes(db: SqlDatabase, messageId: string, offset: number): FileBytes | null {
+  const file = recentFile(db, messageId);
+  if (!file || offset > file.bytes.length) return null;
+  const bytes = file.bytes.slice(offset, offset + CHUNK_BYTES);
+  return { name: file.name, type: file.type, size: file.bytes.length, bytes, nextOffset: offset + bytes.length };
+}
+
 /** Attaches a file to a message, in the transaction that stores the message. */
 export function storeFile(db: SqlDatabase, messageId: string, { name, type, bytes }: ChannelFile): void {
   preparedOnce(db, "INSERT INTO actor_channel_attachments (message_id, name, mime, bytes) VALUES (?, ?, ?, ?)").run(

@@ -165,6 +165,11 @@ export function linkedHuman(core: ChannelCore, sender: OutsideSender, scope: Pre
   }
 }
 
+/** Under which id someone outside writes. The connection's own id for the sender stays with it. */
+export function externalAuthorId(source: string, senderId: string): string {
+  return `external:${sha256Hex(JSON.stringify([source, senderId]))}`;
+}
+
 export function authorName(
   core: ChannelCore,
   messageId: string,
@@ -264,7 +269,7 @@ function nameOf(
   if (name === null) return core.actors.get(row.author_id)?.displayName ?? row.author_id;
   if (!outside) return name;
   // An outside connection that knows a sender by name alone derives the id from it; only then may a link rename it.
-  const knownByName = outside.senderId === `external:${sha256Hex(JSON.stringify([outside.source, name]))}`;
+  const knownByName = outside.senderId === externalAuthorId(outside.source, name);
   const human = knownByName ? linkedHuman(core, outside, scope) : null;
   return human === null ? name : core.actors.get(human)!.displayName;
 }

@@ -213,3 +213,9 @@ test("a service that could not be built whole is built anew by the next command"
   assert.deepEqual(((await domain.execute(teams)) as CommunicationPacket).result, { teams: [] });
   await domain.close();
 });
+
+test("the commands of outside connections are passed on", async () => {
+  const { storage } = openStorage();
+  const version = await storage.synchronizeChannels({ method: "connectionCapabilities", params: {} });
+  assert.deepEqual(version, { result: { version: 1 }, changes: [] });
+});

@@ -1,10 +1,11 @@
 import { communicationCommand } from "../channels/communication-command.ts";
 import { type ExternalConversationInput, externalConversation } from "../channels/external-conversation.ts";
+import { channelSyncCommand } from "../channels/native-channel-sync.ts";
 import type { RuntimeOperations } from "./orchestration-runtime-state.ts";
 import { storageCollaboration } from "./storage-collaboration.ts";
 
 /** The operations that hand a whole command on. */
-export const runtimeCommands: RuntimeOperations<"communication" | "externalConversation"> = {
+export const runtimeCommands: RuntimeOperations<"communication" | "channelSync" | "externalConversation"> = {
   communication: async (state, request) => {
     const scope = request.executionScope;
     if (!scope) return communicationCommand(await state.communication(), state.database, request);
@@ -12,6 +13,8 @@ export const runtimeCommands: RuntimeOperations<"communication" | "externalConve
     const service = storageCollaboration(state.source, resources, { actors: state.actors, scope });
     return communicationCommand(service, state.database, request);
   },
+
+  channelSync: async (state, request) => channelSyncCommand(await state.communication(), state.database, request),
 
   externalConversation: ({ source }, input) => externalConversation(source, input as ExternalConversationInput),
 };

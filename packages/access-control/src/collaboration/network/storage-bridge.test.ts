@@ -183,6 +183,9 @@ test("a service over a file of its own runs commands itself, and has nobody to d
   const ann = actors.resolveHuman(principal)!;
   assert.deepEqual(await service.communicate(ann, "inbox", { after: 0, limit: 10 }), []);
   await assert.rejects(service.communicate(ann, "constructor"), { message: "method_not_found" });
+  await assert.rejects(service.synchronizeChannels({ method: "constructor", params: {} }), {
+    message: "unsupported_channel_sync_command",
+  });
   await assert.rejects(service.pump(), { message: "Execution polling requires file-backed Worker storage" });
   await service.close();
 });

@@ -1,6 +1,7 @@
 import type { ActorContext, ActorRecord } from "@quillmoor/identity-core/types";
 import { communicationCommand } from "../../channels/communication-command.ts";
 import { callExtensionHook } from "../../channels/communication-extension.ts";
+import { channelSyncCommand } from "../../channels/native-channel-sync.ts";
 import { isOrchestrationRuntimeService } from "../../orchestration/orchestration-runtime-client.ts";
 import { openOrchestrationRuntimeCompanion } from "../../orchestration/orchestration-runtime-companion.ts";
 import { hostOf } from "../core/access.ts";
@@ -105,12 +106,17 @@ export async function synchronizeChannels(core: CollaborationCore, request: Chan
   if (core.closed) throw new Error("channel_sync_closed");
   const taken = callExtensionHook("synchronizeOwner", core.service, request);
   if (taken) return taken.result;
-  const storage = communicationStorage(core);
-  if (!storage) throw new Error("communication_storage_unavailable");
-  const packet = await storage.synchronizeChannels(request);
+  const packet = await synchronize(core, request);
   if (request.method === "reserveHuman") core.actors.acceptReservedHuman(packet.result as ActorRecord);
   publishChanges(core, packet);
   return packet.result;
+}
+
+async function synchronize(core: CollaborationCore, request: ChannelSyncRequest): Promise<ChannelSyncPacket> {
+  if (!core.managedStorage) return channelSyncCommand(core.service, core.database, request);
+  const storage = communicationStorage(core);
+  if (!storage) throw new Error("communication_storage_unavailable");
+  return storage.synchronizeChannels(request);
 }
 
 export async function syncInbox(

@@ -50,6 +50,8 @@ export const SERVER_LEGACY_MIGRATIONS: Readonly<Record<ServerStoreId, readonly S
   ],
 };
 
+export const LEGACY_STORES = Object.keys(SERVER_LEGACY_MIGRATIONS) as readonly ServerStoreId[];
+
 /** The text of the one canonical migration that ends with this name: both histories went through it. */
 export function publishedOwnerSql(owner: string): string {
   const [migration, ...others] = SERVER_MIGRATIONS.filter(({ name }) => name.endsWith(`_${owner}`));

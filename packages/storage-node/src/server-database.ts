@@ -11,6 +11,7 @@ import { acquireProcessWriter } from "@quillmoor/sqlite-node/writer-lock";
 import { closeAllSync } from "@quillmoor/worker-owner/close-all";
 import { serverMigrationComposition } from "./composition-registry.ts";
 import { applyExtensionFamilies, verifyExtensionFamilies } from "./extension-families.ts";
+import { importServerData } from "./legacy-import.ts";
 import { adoptServerLineage } from "./lineage-adoption.ts";
 import { IMPORT_DIRECTORY, SERVER_DATABASE, SERVER_LOCK } from "./server-directory.ts";
 import { planServerOpen, readServerLedger } from "./server-open-plan.ts";
@@ -67,7 +68,8 @@ function openDirectory(directory: string, path: string, composition: ServerMigra
     // Only now that the database has its ledger: from here on the directory is refused without it.
     mkdirSync(importDirectory, { recursive: true, mode: 0o700 });
     syncDirectory(directory);
-    return { connection, outcome };
+    const imported = importServerData(connection, directory, composition.contract);
+    return { connection, outcome: imported === "migrated" ? { ...outcome, status: imported } : outcome };
   } catch (error) {
     connection.close();
     throw error;

@@ -5,6 +5,7 @@ import { randomNumbers } from "../testing/random-numbers.ts";
 import { TestChannels } from "../testing/test-channels.ts";
 import { type InboxSyncPage, syncActorInbox } from "./actor-inbox-projection.ts";
 import { readState } from "./channel-mentions.ts";
+import { markMessageRead } from "./channel-messages.ts";
 import type { InboxItem } from "./inbox-items.ts";
 
 function sync(world: TestChannels, viewer: ActorContext, cursor?: string, limit = 50): InboxSyncPage {
@@ -93,6 +94,10 @@ test("a client that follows its cursor through any changes holds the inbox that 
       const id = anyOf([...joined(), ...directs]);
       const { messages } = channels.history(ben, id);
       if (messages.length > 0) channels.markRead(ben, id, messages[random(messages.length)]!.sequence);
+    },
+    () => {
+      const { messages } = channels.history(ben, anyOf(directs));
+      if (messages.length > 0) markMessageRead(channels, ben.actorId, messages[random(messages.length)]!.messageId);
     },
     () => {
       const id = anyOf(joined());

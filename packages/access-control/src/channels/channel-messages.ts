@@ -1,6 +1,7 @@
 import { sha256Hex } from "@quillmoor/encoding/digests";
 import { isText, isWholeNumber } from "@quillmoor/encoding/text-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
+import { changed } from "@quillmoor/sql/contract";
 import { codeError } from "../collaboration/core/fields.ts";
 import type { ChannelCore } from "./channel-core.ts";
 import { avatar, get } from "./channel-directory.ts";
@@ -111,6 +112,18 @@ export function markRead(core: ChannelCore, context: ActorContext, id: string, t
       WHERE epoch = excluded.epoch`)
     .run(id, actorId, epoch, through);
   core.changed({ channelId: id, directory: true, memberActorId: actorId });
+}
+
+/** Marks one received message read; answers false when the actor never received it. The first time of reading stays. */
+export function markMessageRead(core: ChannelCore, actorId: string, messageId: string): boolean {
+  const marked = core
+    .sql(`
+      UPDATE actor_deliveries SET state = 'read', read_at = coalesce(read_at, ?)
+      WHERE message_id = ? AND receiver_id = ?`)
+    .run(core.actors.now(), messageId, actorId);
+  if (!changed(marked)) return false;
+  core.sql(ADVANCE_READ_MARK).run(messageId, actorId);
+  return true;
 }
 
 export function storedMessage(core: ChannelCore, messageId: string): StoredMessage | undefined {
@@ -392,6 +405,22 @@ function markDeliveriesRead(core: ChannelCore, id: string, actorId: string, thro
           (SELECT read_seq FROM actor_channel_reads WHERE channel_id = ?1 AND actor_id = ?2 AND epoch = 'direct'), 0))`)
     .run(id, actorId, through, core.actors.now());
 }
+
+// The mark of a direct channel moves up to the first message that still waits: whoever counts the unread ones starts
+// there. Readers that take message by message would otherwise leave it behind for good.
+const ADVANCE_READ_MARK = `
+  INSERT INTO actor_channel_reads (channel_id, actor_id, epoch, joined_seq, read_seq)
+  SELECT read.channel_id, ?2, 'direct', 0, coalesce(
+    (SELECT message.seq - 1
+     FROM actor_messages AS message
+     CROSS JOIN actor_deliveries AS delivery ON delivery.message_id = message.id AND delivery.receiver_id = ?2
+     WHERE message.channel_id = read.channel_id AND delivery.state = 'received' AND message.seq > coalesce(
+       (SELECT read_seq FROM actor_channel_reads WHERE channel_id = read.channel_id AND actor_id = ?2), 0)
+     ORDER BY message.seq LIMIT 1),
+    (SELECT max(seq) FROM actor_messages WHERE channel_id = read.channel_id))
+  FROM actor_messages AS read WHERE read.id = ?1
+  ON CONFLICT (channel_id, actor_id) DO UPDATE SET read_seq = excluded.read_seq
+  WHERE epoch = 'direct' AND read_seq < excluded.read_seq`;
 
 function searchInput(
   query: unknown,

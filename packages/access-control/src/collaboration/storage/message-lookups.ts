@@ -1,5 +1,5 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
-import { changed } from "@quillmoor/sql/contract";
+import { markMessageRead } from "../../channels/channel-messages.ts";
 import type { CollaborationCore } from "../core/core.ts";
 import { CollaborationError } from "../core/fields.ts";
 import { actorChannelId } from "../core/ledger-writes.ts";
@@ -37,15 +37,10 @@ export function messages(
     .all(actorChannelId(context.actorId, peerActorId), after, limit);
 }
 
-/** Marks a received message read. The first time of reading stays. */
+/** Marks a received message read. */
 export function read(core: CollaborationCore, context: ActorContext, messageId: string): void {
   assertCurrent(core, context);
-  const marked = core
-    .sql(`
-      UPDATE actor_deliveries SET state = 'read', read_at = coalesce(read_at, ?)
-      WHERE message_id = ? AND receiver_id = ?`)
-    .run(core.now(), messageId, context.actorId);
-  if (!changed(marked)) throw new CollaborationError(404, "missing");
+  if (!markMessageRead(core.channels, context.actorId, messageId)) throw new CollaborationError(404, "missing");
 }
 
 function assertCurrent(core: CollaborationCore, context: ActorContext): void {

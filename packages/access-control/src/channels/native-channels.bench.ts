@@ -1,27 +1,28 @@
 // Reads of a server with 500,000 messages, held against raw SQL that does the same work on the same rows.
 import { encodeBase64 } from "@quillmoor/encoding/digests";
+import { reportComparedTimes } from "../testing/compared-times.ts";
+import { fillChannel } from "../testing/many-messages.ts";
 import { TestChannels } from "../testing/test-channels.ts";
 
 const CHANNEL_SIZE = 50_000;
 const REQUESTS = 20_000;
-const ROUNDS = 15;
 
 const world = new TestChannels();
 const { channels, database } = world;
 const [ada, ben] = [world.human("Ada"), world.human("Ben")];
 const direct = world.direct(ada, ben);
 const group = world.group(ada, ben);
-fill(direct, ben.actorId);
-fill(group, null);
-for (let count = 0; count < 8; count += 1) fill(world.group(ben), null);
+fillChannel(world, ada, direct, CHANNEL_SIZE);
+fillChannel(world, ada, group, CHANNEL_SIZE);
+for (let count = 0; count < 8; count += 1) fillChannel(world, ben, world.group(ben), CHANNEL_SIZE);
 linkRequests();
 
-report("a page of 50 messages", () => channels.history(ada, direct), rawPage(direct));
-report("a page of 50 messages in a group", () => channels.history(ada, group), rawPage(group));
+await report("a page of 50 messages", () => channels.history(ada, direct), rawPage(direct));
+await report("a page of 50 messages in a group", () => channels.history(ada, group), rawPage(group));
 
 const last = latestSequence(direct);
 const markAll = rawMark(0);
-report(
+await report(
   `marking ${CHANNEL_SIZE} messages read`,
   () => undone(() => channels.markRead(ben, direct, last)),
   () => undone(() => markAll(last)),
@@ -29,12 +30,12 @@ report(
 
 const markNewest = rawMark(last - 1);
 channels.markRead(ben, direct, last - 1);
-report(
+await report(
   `marking one more read after ${CHANNEL_SIZE}`,
   () => undone(() => channels.markRead(ben, direct, last)),
   () => undone(() => markNewest(last)),
 );
-report("searching all channels without a hit", () => channels.searchAll(ada, "needle"), rawScan("needle"));
+await report("searching all channels without a hit", () => channels.searchAll(ada, "needle"), rawScan("needle"));
 
 const fileMessage = world.say(ada, group, "[Attachment: film]");
 const otherMessage = world.say(ada, group, "[Attachment: note]");
@@ -45,55 +46,16 @@ const downloadBoth = () => {
   download(world.sequenceOf(otherMessage));
   download(world.sequenceOf(fileMessage));
 };
-report("downloading a file of 20 MiB", downloadBoth, rawFile(fileMessage));
+await report("downloading a file of 20 MiB", downloadBoth, rawFile(fileMessage));
 
-/** Prints how much longer the channels take than the raw statements, at their best of several rounds. */
-function report(what: string, ours: () => unknown, raw: () => unknown): void {
-  let [ourTime, rawTime] = [Number.POSITIVE_INFINITY, Number.POSITIVE_INFINITY];
-  for (let round = 0; round < ROUNDS; round += 1) {
-    rawTime = Math.min(rawTime, time(raw));
-    ourTime = Math.min(ourTime, time(ours));
-  }
-  console.log(`${what}: ${(ourTime / rawTime).toFixed(2)}x raw SQL (${ourTime.toFixed(2)} ms)`);
-}
-
-function time(action: () => unknown): number {
-  const start = performance.now();
-  action();
-  return performance.now() - start;
+function report(what: string, ours: () => unknown, raw: () => unknown): Promise<void> {
+  return reportComparedTimes(what, ours, raw, "raw SQL");
 }
 
 function undone(action: () => void): void {
   database.exec("BEGIN IMMEDIATE");
   action();
   database.exec("ROLLBACK");
-}
-
-/** Every tenth message answers an earlier one, and every fiftieth of a group mentions Ada. */
-function fill(channelId: string, receiverId: string | null): void {
-  database
-    .prepare(`
-      WITH RECURSIVE numbers (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM numbers WHERE n < ?1)
-      INSERT INTO actor_messages
-        (id, seq, channel_id, author_id, target_id, content, reply_to, created_at, target_kind, author_display_name)
-      SELECT ?2 || n, (SELECT coalesce(max(seq), 0) FROM actor_messages) + n, ?2, ?3, ?4,
-        'Message ' || n || ' says a few words to the others.', CASE WHEN n % 10 = 0 THEN ?2 || (n - 1) END, n,
-        iif(?5, 'actor', 'channel'), 'Ada'
-      FROM numbers`)
-    .run(CHANNEL_SIZE, channelId, ada.actorId, receiverId ?? channelId, receiverId ? 1 : 0);
-  if (receiverId) {
-    database
-      .prepare(`
-        INSERT INTO actor_deliveries (message_id, receiver_id, state, received_at)
-        SELECT id, ?, 'received', 1 FROM actor_messages WHERE channel_id = ?`)
-      .run(receiverId, channelId);
-  } else {
-    database
-      .prepare(`
-        INSERT INTO actor_channel_mentions (message_id, actor_id, start, "end", display_name, actor_kind)
-        SELECT id, ?, 0, 4, 'Ada', 'human' FROM actor_messages WHERE channel_id = ? AND seq % 50 = 0`)
-      .run(ada.actorId, channelId);
-  }
 }
 
 function linkRequests(): void {

@@ -2,6 +2,8 @@ import { closeAll } from "@quillmoor/worker-owner/close-all";
 import { serveWorkerOwner, type WorkerOwnerDefinition } from "@quillmoor/worker-owner/server";
 import { installServerMigrationComposition } from "./composition-registry.ts";
 import { openServerDatabase } from "./server-database.ts";
+import { conversationResourceLegacyJournal } from "./storage-methods/conversation-resources.ts";
+import { serverCoreStorageMethods } from "./storage-methods/server-core-storage-methods.ts";
 import type {
   ServerDatabaseHandle,
   ServerDatabaseOwner,
@@ -40,10 +42,11 @@ export function serveServerCoreOwner(
     if (composition) installServerMigrationComposition(composition);
     const owner = await openServerDatabase(directory);
     try {
+      const storageMethods = serverCoreStorageMethods(owner.database, conversationResourceLegacyJournal(directory));
       const served = domains?.(owner, data);
       return {
         ready: { outcome: owner.outcome, contract: owner.contract } satisfies ServerOwnerReady,
-        methods: { ...served?.methods },
+        methods: { ...served?.methods, ...storageMethods },
         close: () => closeAll([() => served?.close?.(), () => owner.close()]),
       };
     } catch (error) {

@@ -1,6 +1,7 @@
 // An inbox sync on a server with 500,000 messages, held against raw SQL that reads the same rows.
+
+import { reportComparedTimes } from "@quillmoor/encoding/testing/compared-times";
 import type { ActorContext } from "@quillmoor/identity-core/types";
-import { reportComparedTimes } from "../testing/compared-times.ts";
 import { fillChannel } from "../testing/many-messages.ts";
 import { TestChannels } from "../testing/test-channels.ts";
 import { syncActorInbox } from "./actor-inbox-projection.ts";

@@ -1,6 +1,6 @@
 // Reads of a server with 500,000 messages, held against raw SQL that does the same work on the same rows.
 import { encodeBase64 } from "@quillmoor/encoding/digests";
-import { reportComparedTimes } from "../testing/compared-times.ts";
+import { reportComparedTimes } from "@quillmoor/encoding/testing/compared-times";
 import { fillChannel } from "../testing/many-messages.ts";
 import { TestChannels } from "../testing/test-channels.ts";
 

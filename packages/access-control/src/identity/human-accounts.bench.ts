@@ -1,7 +1,7 @@
 // Checks of a browser login's token, held against its bare SELECT with one digest.
 import { sha256Hex } from "@quillmoor/encoding/digests";
+import { reportComparedTimes } from "@quillmoor/encoding/testing/compared-times";
 import { openTestServerDatabase } from "@quillmoor/storage-node/testing/server-database";
-import { reportComparedTimes } from "../testing/compared-times.ts";
 import { ActorStore } from "./actor-store.ts";
 import { HumanAccounts } from "./human-accounts.ts";
 

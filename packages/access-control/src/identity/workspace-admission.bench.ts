@@ -1,6 +1,7 @@
 // The check of an admission beside 20,000 audit entries, held against one plain scan of them.
+
+import { reportComparedTimes } from "@quillmoor/encoding/testing/compared-times";
 import { openTestServerDatabase } from "@quillmoor/storage-node/testing/server-database";
-import { reportComparedTimes } from "../testing/compared-times.ts";
 import { WorkspaceActorProjection } from "./workspace-admission.ts";
 
 const HUMANS = 5_000;

@@ -1,7 +1,8 @@
 // The reply to a change of the spaces, as another thread gets it, held against its bare SELECTs.
+
+import { reportComparedTimes } from "@quillmoor/encoding/testing/compared-times";
 import { openTestServerDatabase } from "@quillmoor/storage-node/testing/server-database";
 import { ActorStore } from "../identity/actor-store.ts";
-import { reportComparedTimes } from "../testing/compared-times.ts";
 import { signInHuman } from "../testing/test-actors.ts";
 import { serverSpacesDomain } from "./server-spaces-domain.ts";
 

@@ -1,5 +1,5 @@
 // A listing of 200 conversations narrowed to what the caller may discover, held against one query for their owners.
-import { reportComparedTimes } from "../../testing/compared-times.ts";
+import { reportComparedTimes } from "@quillmoor/encoding/testing/compared-times";
 import { openTestCollaboration } from "../../testing/test-collaboration.ts";
 
 const fixture = openTestCollaboration();

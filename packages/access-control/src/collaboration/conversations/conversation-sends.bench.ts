@@ -1,7 +1,7 @@
 // A send into a conversation and the start of its turn, each held against the same rows as prepared statements.
 import { encodeConversationRef } from "@quillmoor/appserver-protocol/collaboration";
 import { randomUUID, sha256Hex } from "@quillmoor/encoding/digests";
-import { reportComparedTimes } from "../../testing/compared-times.ts";
+import { reportComparedTimes } from "@quillmoor/encoding/testing/compared-times";
 import { openTwoSides } from "../../testing/test-collaboration.ts";
 import { inputIdOf } from "../core/input-origins.ts";
 import { executionStarted } from "./execution-authority.ts";

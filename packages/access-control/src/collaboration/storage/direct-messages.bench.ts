@@ -1,7 +1,7 @@
 // A direct message that asks its receiver to work, held against the same reads and writes as prepared statements.
 import { randomUUID } from "@quillmoor/encoding/digests";
+import { reportComparedTimes } from "@quillmoor/encoding/testing/compared-times";
 import { openTestServerFile } from "@quillmoor/storage-node/testing/server-database";
-import { reportComparedTimes } from "../../testing/compared-times.ts";
 import { rawDirectMessage } from "../../testing/raw-direct-message.ts";
 import { TestCollaboration } from "../../testing/test-collaboration.ts";
 

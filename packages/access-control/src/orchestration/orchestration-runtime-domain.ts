@@ -3,15 +3,17 @@ import type { Answer } from "../collaboration/core/types.ts";
 import type { OrchestrationMethod } from "./orchestration-runtime-contract.ts";
 import { OrchestrationRuntimeState, type RuntimeOperations } from "./orchestration-runtime-state.ts";
 import { runtimeAssistants } from "./runtime-assistants.ts";
+import { runtimeAutomations } from "./runtime-automations.ts";
 import { runtimeCommands } from "./runtime-commands.ts";
 import { runtimeQueries } from "./runtime-queries.ts";
 import { runtimeThreadOperations } from "./runtime-thread-operations.ts";
 
-const operations: Partial<RuntimeOperations> = {
+const operations: RuntimeOperations = {
   ...runtimeQueries,
   ...runtimeThreadOperations,
   ...runtimeCommands,
   ...runtimeAssistants,
+  ...runtimeAutomations,
 };
 
 export interface OrchestrationRuntimeDomain {
@@ -26,8 +28,7 @@ export function orchestrationRuntimeDomain(source: ServerDatabaseHandle): Orches
   const state = new OrchestrationRuntimeState(source);
   return {
     async execute({ method, payload }) {
-      const operation = operations[method] as OperationOfAnyPayload | undefined;
-      if (!operation) throw new Error("Unsupported orchestration storage operation");
+      const operation = operations[method] as OperationOfAnyPayload;
       return operation(state, payload);
     },
     close: () => state.services.disposeAsync(),

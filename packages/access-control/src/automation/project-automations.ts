@@ -47,6 +47,7 @@ export function writeAutomation(core: AutomationCore, automation: ProjectAutomat
 }
 
 export function eligible(core: AutomationCore): ProjectAutomation[] {
+  // No index serves this, and none need: people don't make automations by the thousand.
   return core
     .sql<{ value: string }>("SELECT value FROM project_automations WHERE enabled = 1 AND deleted = 0")
     .all()

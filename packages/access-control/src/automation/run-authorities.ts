@@ -84,6 +84,7 @@ function extendAwaited(core: AutomationCore, ending: ReadonlySet<string>): void 
     core.sql("UPDATE actor_execution_requests SET expires_at = ? WHERE id = ?").run(expiresAt, requestId);
   }
   for (const authorityId of awaited) {
+    // Reads through all that ever derived from any authority, but only once in 45 minutes for each.
     core
       .sql(`
         UPDATE conversation_authorities SET expires_at = ?

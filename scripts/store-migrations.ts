@@ -1,5 +1,6 @@
 // Writes the published registry of migrations from the lists of the stores' owners.
 import { writeFileSync } from "node:fs";
+import { MODEL_GATEWAY_MIGRATIONS } from "../packages/account-pool-host/src/migrations.ts";
 import { sha256Hex } from "../packages/encoding/src/digests.ts";
 import type { SqlMigration } from "../packages/sql/src/contract.ts";
 import { assertContiguousMigrations } from "../packages/sql/src/migrations.ts";
@@ -14,6 +15,7 @@ import { LOGIN_ADMISSION_MIGRATIONS } from "../plugins/login-admission/src/migra
  */
 const OWNERS: Readonly<Record<string, readonly SqlMigration[]>> = {
   "login-admission": LOGIN_ADMISSION_MIGRATIONS,
+  "model-gateway": MODEL_GATEWAY_MIGRATIONS,
   ...DESKTOP_STORES,
   ...OUTSIDE_STORES,
 };

@@ -174,6 +174,31 @@ export const STORE_MIGRATIONS: Readonly<Record<string, StoreMigrationContract>> 
     ],
     migrations: [],
   },
+  "model-gateway": {
+    baseline: [
+      {
+        version: 1,
+        name: "model-gateway",
+        checksum: "cc8e4be8bf6c053fb341840d10b5de0e978cee48a70c4c6a22122e2670c7987d",
+      },
+      {
+        version: 2,
+        name: "personal-keys",
+        checksum: "fe26a66d826cc4b1f12fe093ef2ce532a3b7222a853ba79d781f8cdc3e8dab0c",
+      },
+      {
+        version: 3,
+        name: "execution-authority",
+        checksum: "5fee4207c18973472b0a144d1feff4315471c7ebf958e56b2ec7ca9165c6153c",
+      },
+      {
+        version: 4,
+        name: "conversation-model-binding",
+        checksum: "876ece337362af92ca5d4547ca12162213d4ef0823bcb1409d60248f5b571dbb",
+      },
+    ],
+    migrations: [],
+  },
   "model-usage-policy": {
     baseline: [
       {

@@ -1,0 +1,114 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { openTestServerDatabase } from "@quillmoor/storage-node/testing/server-database";
+import { applyUpdate, Doc, encodeStateAsUpdate, encodeStateVector } from "yjs";
+import { NOTE_TEXT, ThreadNoteStore } from "./thread-note-store.ts";
+
+const base64 = (bytes: Uint8Array) => Buffer.from(bytes).toString("base64");
+const EMPTY_VECTOR = base64(encodeStateVector(new Doc()));
+const EMPTY_UPDATE = base64(encodeStateAsUpdate(new Doc()));
+const TOO_LARGE = { message: "Note is too large" };
+
+function openNotes() {
+  const server = openTestServerDatabase();
+  const store = new ThreadNoteStore(server, server.clock.now);
+  const rows = server.database.prepare<{ updated_at: number }>("SELECT updated_at FROM thread_notes");
+  return {
+    clock: server.clock,
+    changedAt: () => rows.all().map((row) => row.updated_at),
+    exchange: (update: string, vector = EMPTY_VECTOR) => store.exchange("server", "thread", update, vector).update,
+    read: () => documentOf(store.exchange("server", "thread", "", EMPTY_VECTOR).update),
+  };
+}
+
+function documentOf(update: string): Doc {
+  const document = new Doc();
+  applyUpdate(document, Buffer.from(update, "base64"));
+  return document;
+}
+
+function noteOf(text: string): Doc {
+  const document = new Doc();
+  document.getText(NOTE_TEXT).insert(0, text);
+  return document;
+}
+
+test("clients that edit at the same time end with the same text, each sent only what it lacks", () => {
+  const notes = openNotes();
+  const synchronize = (client: Doc) => {
+    const answer = notes.exchange(base64(encodeStateAsUpdate(client)), base64(encodeStateVector(client)));
+    applyUpdate(client, Buffer.from(answer, "base64"));
+    return answer;
+  };
+  const [ann, ben] = [noteOf("x".repeat(1000)), new Doc()];
+  synchronize(ann);
+  synchronize(ben);
+  ann.getText(NOTE_TEXT).insert(0, "Ann. ");
+  ben.getText(NOTE_TEXT).insert(1000, " Ben.");
+  synchronize(ann);
+  synchronize(ben);
+  assert.ok(synchronize(ann).length < 100);
+  const text = `Ann. ${"x".repeat(1000)} Ben.`;
+  for (const client of [ann, ben, notes.read()]) assert.equal(client.getText(NOTE_TEXT).toString(), text);
+});
+
+test("only news is written", () => {
+  const notes = openNotes();
+  assert.equal(notes.exchange(""), EMPTY_UPDATE);
+  assert.equal(notes.exchange(EMPTY_UPDATE), EMPTY_UPDATE);
+  assert.deepEqual(notes.changedAt(), []);
+  const written = notes.clock.time;
+  const update = base64(encodeStateAsUpdate(noteOf("text")));
+  assert.equal(notes.exchange(update), update);
+  notes.clock.time += 1;
+  assert.deepEqual([notes.exchange(update), notes.exchange("")], [update, update]);
+  assert.deepEqual(notes.changedAt(), [written]);
+});
+
+test("a note that grows too large stays as it was", () => {
+  const notes = openNotes();
+  const client = noteOf("x".repeat(65_536));
+  notes.exchange(base64(encodeStateAsUpdate(client)));
+  client.getText(NOTE_TEXT).insert(0, "x");
+  assert.throws(() => notes.exchange(base64(encodeStateAsUpdate(client))), TOO_LARGE);
+  const ballast = new Doc();
+  ballast.getMap("elsewhere").set("ballast", new Uint8Array(500_000));
+  assert.throws(() => notes.exchange(base64(encodeStateAsUpdate(ballast))), TOO_LARGE);
+  assert.equal(notes.read().getText(NOTE_TEXT).length, 65_536);
+});
+
+for (const [why, text] of [
+  ["no text", null],
+  ["without padding", EMPTY_UPDATE.replaceAll("=", "")],
+  ["followed by a line break", `${EMPTY_UPDATE}\n`],
+  ["in the alphabet of URLs", "-_-_"],
+  ["too long", "A".repeat(699_060)],
+] as const) {
+  test(`an update that is ${why} is refused`, () => {
+    const notes = openNotes();
+    assert.throws(() => notes.exchange(text as string), { message: "Invalid note update" });
+    assert.throws(() => notes.exchange("", text as string), { message: "Invalid note update" });
+  });
+}
+
+test("whatever bytes a client sends, the stored note loads again and can be edited", () => {
+  const notes = openNotes();
+  const genuine = encodeStateAsUpdate(noteOf("A note"));
+  let accepted = 0;
+  for (let position = 0; position < genuine.length; position += 1) {
+    for (const change of [1, 3, 64, 255]) {
+      const damaged = Uint8Array.from(genuine);
+      damaged[position]! += change;
+      try {
+        notes.exchange(base64(damaged));
+        accepted += 1;
+      } catch {
+        // Refused by the library: then the note is as it was.
+      }
+      notes.read();
+    }
+  }
+  assert.ok(accepted > 10, "some damage must look like an update");
+  notes.exchange(base64(encodeStateAsUpdate(noteOf("An honest edit"))));
+  assert.match(notes.read().getText(NOTE_TEXT).toString(), /An honest edit/);
+});

@@ -1,0 +1,86 @@
+import { decodeBase64, encodeBase64 } from "@quillmoor/encoding/digests";
+import type { SqlStatement } from "@quillmoor/sql/contract";
+import { openServerRepository } from "@quillmoor/storage-node/repository";
+import type { ServerDatabaseHandle, ServerRepositoryHandle } from "@quillmoor/storage-node/types";
+import { applyUpdate, Doc, encodeStateAsUpdate } from "yjs";
+
+/** The name of the shared text within the document. */
+export const NOTE_TEXT = "markdown";
+
+const MAX_STATE_BYTES = 512 * 1024;
+const MAX_TEXT_LENGTH = 64 * 1024;
+/** What the largest state takes in base64, and a little more. */
+const MAX_ENCODED_LENGTH = (MAX_STATE_BYTES * 4) / 3 + 8;
+
+/** What one side of an exchange lacks, in base64. */
+export interface ThreadNoteUpdate {
+  readonly update: string;
+}
+
+/** The Markdown note of each thread, which several clients edit at once. Callers have checked who may. */
+export class ThreadNoteStore {
+  readonly #repository: ServerRepositoryHandle;
+  readonly #now: () => number;
+  readonly #find: SqlStatement<{ state: Uint8Array }>;
+  readonly #put: SqlStatement;
+
+  constructor(source: ServerDatabaseHandle | string, now: () => number = Date.now) {
+    this.#repository = openServerRepository(source, "thread-notes");
+    this.#now = now;
+    const { database } = this.#repository;
+    this.#find = database.prepare("SELECT state FROM thread_notes WHERE server_id = ? AND thread_id = ?");
+    this.#put = database.prepare(`
+      INSERT INTO thread_notes (server_id, thread_id, state, updated_at) VALUES (?, ?, ?, ?)
+      ON CONFLICT (server_id, thread_id) DO UPDATE SET state = excluded.state, updated_at = excluded.updated_at`);
+  }
+
+  get outcome(): ServerRepositoryHandle["outcome"] {
+    return this.#repository.outcome;
+  }
+
+  /** Merges the caller's changes into the note and answers with those that the caller's state vector lacks. */
+  exchange(serverId: string, threadId: string, update: string, vector: string): ThreadNoteUpdate {
+    const changes = decodeUpdate(update);
+    const known = decodeUpdate(vector);
+    const document = new Doc();
+    try {
+      return this.#repository.database.transaction(() => {
+        const stored = this.#find.get(serverId, threadId);
+        if (stored) applyUpdate(document, stored.state);
+        const state = merge(document, changes);
+        const missing = encodeStateAsUpdate(document, known);
+        if (state) this.#put.run(serverId, threadId, state, this.#now());
+        return { update: encodeBase64(missing) };
+      });
+    } finally {
+      document.destroy();
+    }
+  }
+
+  close(): void {
+    this.#repository.close();
+  }
+}
+
+/** Returns the document's whole new state, or null when the changes were no news to it. */
+function merge(document: Doc, changes: Uint8Array): Uint8Array | null {
+  if (changes.length === 0) return null;
+  // Not the stored bytes: another version of the library may have written the same state differently.
+  const before = encodeStateAsUpdate(document);
+  applyUpdate(document, changes);
+  const state = encodeStateAsUpdate(document);
+  if (state.length > MAX_STATE_BYTES || document.getText(NOTE_TEXT).length > MAX_TEXT_LENGTH) {
+    throw new Error("Note is too large");
+  }
+  return Buffer.compare(before, state) === 0 ? null : state;
+}
+
+function decodeUpdate(text: unknown): Uint8Array {
+  const valid =
+    typeof text === "string" &&
+    text.length <= MAX_ENCODED_LENGTH &&
+    text.length % 4 === 0 &&
+    /^[A-Za-z0-9+/]*={0,2}$/.test(text);
+  if (!valid) throw new Error("Invalid note update");
+  return decodeBase64(text);
+}

@@ -49,9 +49,13 @@ test("while both threads write, what is approved commits, what isn't doesn't, an
     }
   };
   const serveRequests = async () => {
+    let nextWrite = 0;
     while (running()) {
-      // Now and then only: SQLite is not fair, and a thread that always writes would leave the worker no turn.
-      if (counts.requests % 20 === 0) access.created("engine", randomUUID(), root, "private");
+      if (performance.now() >= nextWrite) {
+        access.created("engine", randomUUID(), root, "private");
+        // SQLite is not fair: a thread that wrote without a pause could keep the worker from its turn for seconds.
+        nextWrite = performance.now() + 5;
+      }
       for (const login of retired.slice(-10)) assert.equal(actors.isCurrent(login), false);
       counts.requests += 1;
       await nextTurn();

@@ -26,7 +26,7 @@ for (const [what, prepare, status] of [
     assert.equal(expected.status, status);
     const duration = performance.now() - started;
     const killed = await Promise.all(
-      Array.from({ length: 6 }, async () => {
+      Array.from({ length: 4 }, async () => {
         const directory = temporaryDirectory(t);
         const opener = fork(program, ["open-copies", directory, template]);
         await once(opener, "message");

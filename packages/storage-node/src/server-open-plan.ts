@@ -1,4 +1,5 @@
 import { existsSync } from "node:fs";
+import type { DatabaseSync } from "node:sqlite";
 import type { SqlMigration } from "@quillmoor/sql/contract";
 import { DATABASE_MIGRATION_LEDGER, isRecordOf, type MigrationRecord } from "@quillmoor/sql/migrations";
 import { withReadOnlyDatabase } from "@quillmoor/sqlite-node/connection";
@@ -29,16 +30,18 @@ export function planServerOpen(path: string, composition: ServerMigrationComposi
   throw new SqliteLifecycleError("history-mismatch", "Server ledger does not match a declared published lineage");
 }
 
-/** The rows of an existing database's ledger; null when it has none. */
+/** The rows of an existing database's ledger; null when it has none. Nobody else writes the file: the lock is taken. */
 export function readServerLedger(path: string): MigrationRecord[] | null {
   try {
-    return withReadOnlyDatabase(path, (connection) => {
-      const database = nodeSqlDatabase(connection);
-      return DATABASE_MIGRATION_LEDGER.exists(database) ? DATABASE_MIGRATION_LEDGER.rows(database) : null;
-    });
+    return withReadOnlyDatabase(path, readLedger, { atRest: true });
   } catch (error) {
     throw new SqliteLifecycleError("history-mismatch", "Server ledger could not be verified", error);
   }
+}
+
+function readLedger(connection: DatabaseSync): MigrationRecord[] | null {
+  const database = nodeSqlDatabase(connection);
+  return DATABASE_MIGRATION_LEDGER.exists(database) ? DATABASE_MIGRATION_LEDGER.rows(database) : null;
 }
 
 function isBeginningOf(ledger: readonly MigrationRecord[], migrations: readonly SqlMigration[]): boolean {

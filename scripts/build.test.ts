@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
 import { fileURLToPath, pathToFileURL } from "node:url";
+import type { ServerCoreMethods } from "../headless-server/src/server-core.worker.ts";
 import type { LockMethods } from "../packages/sqlite-node/src/lock.worker.ts";
 import { ownerEntry, WorkerOwner } from "../packages/worker-owner/src/client.ts";
 import { bundleWorkers } from "./bundle.ts";
@@ -19,5 +20,18 @@ test("a bundled worker is found beside its caller and runs on its own", async (t
   const path = join(directory, "document.lock");
   assert.equal(await owner.call.exclusive(path), 1);
   assert.equal(await owner.call.exclusive(path), null);
+  await owner.close();
+});
+
+test("the bundled server core opens a directory", async (t) => {
+  const directory = mkdtempSync(join(tmpdir(), "build-"));
+  t.after(() => rmSync(directory, { recursive: true }));
+  const source = fileURLToPath(new URL("../headless-server/src/server-core.worker.ts", import.meta.url));
+  await bundleWorkers([source], directory);
+
+  const entry = pathToFileURL(join(directory, "server-core-worker.mjs"));
+  const workerData = { directory: join(directory, "server") };
+  const { owner } = await WorkerOwner.open<ServerCoreMethods>(entry, { name: "Server core", workerData });
+  assert.deepEqual(await owner.call.listInstanceMemberships(), { members: [], actors: [] });
   await owner.close();
 });

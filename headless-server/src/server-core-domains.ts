@@ -1,0 +1,53 @@
+import type { CommitFence } from "@quillmoor/access-control/identity/commit-fence";
+import { IdentityWriteOwner, identityWriteMethods } from "@quillmoor/access-control/identity/identity-write-owner";
+import { localAccountPasswordUpgrade } from "@quillmoor/access-control/identity/local-account-password-upgrade";
+import { orchestrationRuntimeOwnerMethods } from "@quillmoor/access-control/orchestration/orchestration-runtime-owner-methods";
+import { serverSpacesOwnerMethods } from "@quillmoor/access-control/spaces/server-spaces-owner-methods";
+import {
+  CapabilityBindings,
+  type CapabilityBindingsSnapshot,
+  type CapabilityBindingWrite,
+} from "@quillmoor/session-capabilities/capability-bindings";
+import type { ServerDatabaseOwner } from "@quillmoor/storage-node/types";
+import { ThreadNoteStore, type ThreadNoteUpdate } from "@quillmoor/thread-summary/thread-note-store";
+import { closeAll } from "@quillmoor/worker-owner/close-all";
+
+export interface ServerCoreDomainOptions {
+  /** Without it nobody can administer actors; all else works. */
+  readonly identityFence?: Pick<CommitFence, "pass"> | undefined;
+}
+
+export interface ConversationOwner {
+  readonly serverId: string;
+  readonly ownerActorId: string;
+}
+
+/** What the server-core worker serves from its server database, beside the storage methods. */
+export function serverCoreDomains(owner: ServerDatabaseOwner, { identityFence }: ServerCoreDomainOptions) {
+  const { database } = owner;
+  const notes = new ThreadNoteStore(owner);
+  const bindings = new CapabilityBindings(owner);
+  const identities = new IdentityWriteOwner(owner, identityFence, {
+    upgradeLocalPassword: localAccountPasswordUpgrade(database),
+  });
+  const orchestration = orchestrationRuntimeOwnerMethods(owner);
+  const spaces = serverSpacesOwnerMethods(owner);
+  const findConversationOwner = database.prepare<ConversationOwner>(`
+    SELECT server_id AS serverId, owner_actor_id AS ownerActorId
+    FROM quillmoor_thread_relations WHERE thread_id = ?`);
+  return {
+    methods: {
+      ...identityWriteMethods(identities),
+      ...orchestration.methods,
+      ...spaces.methods,
+      exchangeThreadNote: (serverId: string, threadId: string, update: string, vector: string): ThreadNoteUpdate =>
+        notes.exchange(serverId, threadId, update, vector),
+      capabilityBindings: (): CapabilityBindingsSnapshot => bindings.snapshot(),
+      applyCapabilityBinding: (write: CapabilityBindingWrite): void => bindings.apply(write),
+      readConversationOwner: (threadId: string): ConversationOwner | null =>
+        findConversationOwner.get(threadId) ?? null,
+    },
+    close: () =>
+      closeAll([() => orchestration.close(), () => identities.close(), () => bindings.close(), () => notes.close()]),
+  };
+}

@@ -5,8 +5,9 @@ import { join } from "node:path";
 import { WorkerOwner } from "@quillmoor/worker-owner/client";
 import { serveCommitFence } from "./commit-fence.ts";
 
-const WRITES = 500;
-const ROUNDS = 15;
+// Many short rounds, since every write waits for the disk, which others use too.
+const WRITES = 20;
+const ROUNDS = 300;
 
 const directory = mkdtempSync(join(tmpdir(), "quillmoor-fence-bench-"));
 const identityFence = new SharedArrayBuffer(16);

@@ -1,0 +1,171 @@
+import { appendFileSync, existsSync, readFileSync } from "node:fs";
+import type { Collaboration } from "@quillmoor/access-control/collaboration/collaboration";
+import { inputIdOf } from "@quillmoor/access-control/collaboration/core/input-origins";
+import type {
+  ExecutionBinding,
+  ExecutionPort,
+  ExecutionReceipt,
+} from "@quillmoor/access-control/collaboration/core/types";
+
+/** What happens in the host, as it stands in its journal, one event a line. */
+export type HostEvent =
+  | {
+      readonly kind: "taken";
+      readonly queueId: string;
+      readonly requestId: string;
+      readonly text: string;
+      readonly binding: ExecutionBinding;
+    }
+  | {
+      readonly kind: "started" | "steered";
+      readonly queueId: string;
+      readonly requestId: string;
+      readonly turnId: string;
+    }
+  | { readonly kind: "discarded"; readonly queueId: string; readonly requestId: string }
+  | { readonly kind: "forgotten" };
+
+export interface EngineHostOptions {
+  /**
+   * Comes before an input is taken, and its outcome is that of the call: false refuses the input, an error fails, and
+   * a promise keeps the caller waiting.
+   */
+  readonly admit?: (requestId: string, text: string) => boolean | Promise<boolean>;
+  /** Hears of every event as soon as it stands in the journal, before anybody else knows. */
+  readonly onEvent?: (event: HostEvent) => void;
+}
+
+/** What the host asks and tells the service beside it. */
+export type TurnObserver = Pick<Collaboration, "authorizeInput" | "executionStarted">;
+
+interface HeldInput {
+  readonly requestId: string;
+  readonly binding: ExecutionBinding;
+  receipt: ExecutionReceipt;
+}
+
+/**
+ * Takes the place of the engines and of the host that runs them. It queues inputs and starts turns that do nothing.
+ *
+ * Every event is appended to the journal file before anyone hears of it, so a host that was killed goes on where it
+ * was. Each hand-over is a new input, also of a request that the host knows: it never hides that one came twice.
+ */
+export class StandInEngineHost implements ExecutionPort {
+  readonly hostId = "stand-in-engine-host";
+  readonly serverId = "stand-in-server";
+  readonly #journal: string;
+  readonly #options: EngineHostOptions;
+  /** The latest input of each request. */
+  readonly #inputs = new Map<string, HeldInput>();
+  /** By queue id, in the order in which they came. */
+  readonly #queue = new Map<string, HeldInput>();
+  #lastId = 0;
+  #observer: TurnObserver | undefined;
+
+  constructor(journal: string, options: EngineHostOptions = {}) {
+    this.#journal = journal;
+    this.#options = options;
+    for (const event of readHostJournal(journal)) this.#apply(event);
+  }
+
+  /** The service that hears of turns from now on. */
+  serve(observer: TurnObserver): void {
+    this.#observer = observer;
+  }
+
+  /** Starts a turn from each queued input that is still allowed, and drops the others. */
+  startTurns(): void {
+    for (const [queueId, { requestId, binding }] of this.#queue) {
+      if (binding.mode === "steer") continue;
+      if (this.#isAllowed(requestId, binding)) this.#deliver("started", queueId, this.#nextId("turn"));
+      else this.#record({ kind: "discarded", queueId, requestId });
+    }
+  }
+
+  /** Loses what it was handed, as a host does whose files are gone. */
+  forget(): void {
+    this.#record({ kind: "forgotten" });
+  }
+
+  validate(): void {}
+
+  receipt(_binding: ExecutionBinding, requestId: string): ExecutionReceipt | null {
+    return this.#inputs.get(requestId)?.receipt ?? null;
+  }
+
+  async add(
+    binding: ExecutionBinding,
+    requestId: string,
+    text: string,
+    allowed: () => boolean,
+  ): Promise<ExecutionReceipt | null> {
+    const admitted = (await this.#options.admit?.(requestId, text)) ?? true;
+    if (!admitted || !allowed()) return null;
+    this.#record({ kind: "taken", queueId: this.#nextId("queue"), requestId, text, binding });
+    return this.receipt(binding, requestId);
+  }
+
+  steer(binding: ExecutionBinding, requestId: string, queueId: string, turnId: string): void {
+    if (!this.#queue.has(queueId) || !this.#isAllowed(requestId, binding, turnId)) {
+      throw new Error("The input can't join the turn");
+    }
+    this.#deliver("steered", queueId, turnId);
+  }
+
+  cancel(_binding: ExecutionBinding, requestId: string, queueId: string): boolean {
+    if (!this.#queue.has(queueId)) return false;
+    this.#record({ kind: "discarded", queueId, requestId });
+    return true;
+  }
+
+  #isAllowed(requestId: string, { threadId, mode, serverId }: ExecutionBinding, turnId?: string): boolean {
+    return this.#observer?.authorizeInput(threadId, inputIdOf(requestId), mode, turnId, serverId) ?? false;
+  }
+
+  #deliver(kind: "started" | "steered", queueId: string, turnId: string): void {
+    const { requestId, binding } = this.#queue.get(queueId)!;
+    this.#record({ kind, queueId, requestId, turnId });
+    this.#observer?.executionStarted(binding.threadId, inputIdOf(requestId), turnId);
+  }
+
+  #nextId(kind: "queue" | "turn"): string {
+    return `${kind}-${this.#lastId + 1}`;
+  }
+
+  #record(event: HostEvent): void {
+    appendFileSync(this.#journal, `${JSON.stringify(event)}\n`);
+    this.#apply(event);
+    this.#options.onEvent?.(event);
+  }
+
+  #apply(event: HostEvent): void {
+    this.#lastId += 1;
+    if (event.kind === "forgotten") {
+      this.#inputs.clear();
+      this.#queue.clear();
+      return;
+    }
+    const { queueId, requestId } = event;
+    if (event.kind === "taken") {
+      const input: HeldInput = { requestId, binding: event.binding, receipt: { id: queueId, state: "queued" } };
+      this.#inputs.set(requestId, input);
+      this.#queue.set(queueId, input);
+      return;
+    }
+    const input = this.#queue.get(queueId)!;
+    this.#queue.delete(queueId);
+    input.receipt =
+      event.kind === "discarded"
+        ? { id: queueId, state: "discarded" }
+        : { id: queueId, state: RECEIPT_STATES[event.kind], targetTurnId: event.turnId };
+  }
+}
+
+const RECEIPT_STATES = { started: "delivered", steered: "steering" } as const;
+
+/** Everything that the host of a journal has done so far. */
+export function readHostJournal(journal: string): HostEvent[] {
+  if (!existsSync(journal)) return [];
+  const lines = readFileSync(journal, "utf8").split("\n").slice(0, -1);
+  return lines.map((line) => JSON.parse(line));
+}

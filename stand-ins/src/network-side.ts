@@ -1,0 +1,139 @@
+import { join } from "node:path";
+import { Collaboration } from "@quillmoor/access-control/collaboration/collaboration";
+import type { ExecutionPort } from "@quillmoor/access-control/collaboration/core/types";
+import { ActorStore } from "@quillmoor/access-control/identity/actor-store";
+import { answerPending, serveCommitFence } from "@quillmoor/access-control/identity/commit-fence";
+import { OrchestrationRuntimeClient } from "@quillmoor/access-control/orchestration/orchestration-runtime-client";
+import type { OrchestrationTransport } from "@quillmoor/access-control/orchestration/orchestration-runtime-contract";
+import { coreOrchestrationTransport } from "@quillmoor/access-control/orchestration/orchestration-runtime-store";
+import type { ServerCoreData, ServerCoreMethods } from "@quillmoor/headless-server/server-core.worker";
+import type { VerifiedPrincipal } from "@quillmoor/identity-core/principal";
+import type { ActorContext } from "@quillmoor/identity-core/types";
+import { type AttachedServerDatabase, attachServerDatabase } from "@quillmoor/storage-node/attach";
+import type { ServerOwnerWorkerData } from "@quillmoor/storage-node/owner-entry";
+import { SERVER_DATABASE } from "@quillmoor/storage-node/server-directory";
+import { type OwnerCalls, WorkerOwner, type WorkerOwnerUnavailable } from "@quillmoor/worker-owner/client";
+import { closeAll } from "@quillmoor/worker-owner/close-all";
+import type { TurnObserver } from "./engine-host.ts";
+
+export interface NetworkSideOptions {
+  /** How the storage behind the service is reached; through the server-core worker if nothing else is said. */
+  readonly storage?: (core: WorkerOwner<ServerCoreMethods>, database: string) => OrchestrationTransport;
+  /** The location of a module with a communication extension for the server-core worker. */
+  readonly extensionModule?: string;
+  /** The server-core worker is lost. No other one gets the directory before this process has ended. */
+  readonly onFailure?: (error: WorkerOwnerUnavailable) => void;
+}
+
+/**
+ * Takes the place of the network thread, which authenticates callers, starts the server-core worker on a server
+ * directory, and runs the collaboration service between that and the engine host.
+ */
+export class NetworkSide {
+  readonly actors: ActorStore;
+  readonly collaboration: Collaboration;
+  readonly #core: WorkerOwner<ServerCoreMethods>;
+  readonly #database: AttachedServerDatabase;
+  readonly #storage: OrchestrationRuntimeClient;
+  readonly #stopServing: () => void;
+  /** What has to hold when an administrative write commits, by the token under which it was sent. */
+  readonly #approvals = new Map<number, () => boolean>();
+  #lastToken = 0;
+
+  /** Opens the directory, or creates it, and begins to hand requests over to the host. */
+  static async open(
+    directory: string,
+    host: ExecutionPort & { serve(observer: TurnObserver): void },
+    options: NetworkSideOptions = {},
+  ): Promise<NetworkSide> {
+    const identityFence = new SharedArrayBuffer(16);
+    const workerData: ServerOwnerWorkerData = {
+      directory,
+      data: { identityFence, communicationExtensionModule: options.extensionModule } satisfies ServerCoreData,
+    };
+    const { owner } = await WorkerOwner.open<ServerCoreMethods>(SERVER_CORE, {
+      name: "Server core",
+      workerData,
+      ...(options.onFailure && { onFailure: options.onFailure }),
+    });
+    try {
+      return new NetworkSide(owner, join(directory, SERVER_DATABASE), identityFence, host, options);
+    } catch (error) {
+      await owner.close();
+      throw error;
+    }
+  }
+
+  private constructor(
+    core: WorkerOwner<ServerCoreMethods>,
+    database: string,
+    identityFence: SharedArrayBuffer,
+    host: ExecutionPort & { serve(observer: TurnObserver): void },
+    { storage = coreOrchestrationTransport }: NetworkSideOptions,
+  ) {
+    const isApproved = (token: number) => this.#approvals.get(token)?.() === true;
+    this.#core = core;
+    this.#database = attachServerDatabase(database, () => answerPending(identityFence, isApproved));
+    this.#stopServing = serveCommitFence(identityFence, isApproved);
+    this.#storage = new OrchestrationRuntimeClient(storage(core, database));
+    this.actors = new ActorStore(this.#database);
+    this.collaboration = new Collaboration(this.#database, this.actors, host, Date.now, undefined, this.#storage);
+    host.serve(this.collaboration);
+    this.collaboration.start();
+  }
+
+  /** Signs in a person whom an identity provider has verified. */
+  async signIn(principal: VerifiedPrincipal): Promise<ActorContext> {
+    const { login } = await this.#core.call.issueLogin(principal, null);
+    this.actors.ownerCommitted(login.context.actorId);
+    return login.context;
+  }
+
+  /** Lets an actor do something to another one, or no longer. */
+  async setGrant(
+    administrator: ActorContext,
+    actorId: string,
+    resource: string,
+    action: string,
+    isGranted: boolean,
+  ): Promise<void> {
+    this.actors.checkGrant(actorId, resource, action, isGranted);
+    await this.administer(administrator, (core, fence) =>
+      core.setCheckedGrant(fence, actorId, resource, action, isGranted, administrator.actorId),
+    );
+  }
+
+  /**
+   * Carries out a write of actors or their rights. Here everyone who has signed in may administer, as long as their
+   * login holds when the write commits.
+   */
+  async administer<Result>(
+    administrator: ActorContext,
+    write: (core: OwnerCalls<ServerCoreMethods>, fence: number) => Promise<Result>,
+  ): Promise<Result> {
+    // Tokens are signed 32-bit numbers.
+    this.#lastToken = (this.#lastToken + 1) | 0;
+    const token = this.#lastToken;
+    this.#approvals.set(token, () => this.actors.isCurrent(administrator));
+    try {
+      const result = await write(this.#core.call, token);
+      this.actors.ownerCommitted();
+      return result;
+    } finally {
+      this.#approvals.delete(token);
+    }
+  }
+
+  close(): Promise<void> {
+    return closeAll([
+      () => this.collaboration.close(),
+      () => this.#storage.close(),
+      () => this.actors.close(),
+      () => this.#database.close(),
+      () => this.#core.close(),
+      () => this.#stopServing(),
+    ]);
+  }
+}
+
+const SERVER_CORE = new URL(import.meta.resolve("@quillmoor/headless-server/server-core.worker"));

@@ -100,6 +100,7 @@ test("the line between an owner and their bot stays private until the owner disp
   crew.say(ben, own, "Between us");
   assert.deepEqual(work.list(own), []);
   crew.say(cleo, own, "For the crew");
+  fixture.clock.time += 1;
   crew.dispatch(ben, own);
   assert.deepEqual(
     work.list(own).map(({ requesterId }) => requesterId),

@@ -21,7 +21,7 @@ export function scopeOf(value: unknown): GatewayScope {
 }
 
 /** A calendar month in UTC as YYYY-MM. */
-export function period(value: unknown): string {
+export function calendarMonth(value: unknown): string {
   if (typeof value !== "string" || !/^[0-9]{4}-(0[1-9]|1[0-2])$/.test(value)) {
     throw new ModelGatewayError("invalid_gateway_period", 400);
   }

@@ -1,7 +1,7 @@
 import { limit, personalLimit } from "../authority/limits.ts";
 import type { LedgerCore } from "../ledger-core.ts";
 import type { GatewaySummary } from "../records.ts";
-import { identifier, period as periodRule } from "../rules.ts";
+import { calendarMonth, identifier } from "../rules.ts";
 
 type Totals = Pick<GatewaySummary, "usedTokens" | "heldTokens" | "unresolved" | "activeRequests">;
 
@@ -54,7 +54,7 @@ const BILLED_AND_OWNED_TOTALS = totalsSql(
 
 export function summary(core: LedgerCore, actor: string, period: string): GatewaySummary {
   identifier(actor);
-  periodRule(period);
+  calendarMonth(period);
   const totals = ownsProviders(core, actor) ? BILLED_AND_OWNED_TOTALS : BILLED_TOTALS;
   return {
     actor,

@@ -1,12 +1,7 @@
 import { configuredProvider, isConfiguredModel } from "@quillmoor/account-pool-host/configured-models";
 import type { ModelGatewayStore } from "@quillmoor/account-pool-host/model-gateway-store";
 import { openModelGatewayStore } from "@quillmoor/account-pool-host/open";
-
-/** An entry of a model catalog, as far as it names its model. */
-export interface CatalogModel {
-  readonly model?: unknown;
-  readonly id?: unknown;
-}
+import type { CatalogModel } from "@quillmoor/model-usage-policy/project-models";
 
 /** Leaves out the models of contributed providers that the actor may not use. */
 export function filterGatewayModelCatalog<Model extends CatalogModel>(

@@ -3,6 +3,7 @@ import { parentPort, workerData } from "node:worker_threads";
 import "@quillmoor/access-control/channels/communication-extension";
 import "@quillmoor/access-control/identity/commit-fence";
 import "@quillmoor/access-control/identity/membership-store";
+import "@quillmoor/model-usage-policy/project-models";
 import "@quillmoor/storage-node/owner-entry";
 import { openServerDatabase } from "@quillmoor/storage-node/server-database";
 import "@quillmoor/worker-owner/close-all";

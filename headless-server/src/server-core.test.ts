@@ -15,7 +15,7 @@ const METHODS = `
   issueLogin revokeLogin rememberLabel upgradeLocalPassword bindHuman unbindHuman createSession issueCredential
   revokeCredential setCheckedGrant setEnabled setMembership setActorMembership orchestrationRuntime serverSpacesOpen
   serverSpaces exchangeThreadNote capabilityBindings applyCapabilityBinding readConversationOwner
-  listInstanceMemberships readInstanceAccessAudit filterGatewayModelCatalog
+  listInstanceMemberships readInstanceAccessAudit projectModelCatalog filterGatewayModelCatalog
   claimConversationCreation readConversationCreation recordConversationAllocation recordConversationFirstInput
   rejectConversationAllocation openConversationResources putConversationResources readAccountModelDefaults
   compareAndSetAccountModelDefaults reserveEnvironmentCreation settleEnvironmentCreation actorSshKeysSnapshot
@@ -57,7 +57,7 @@ test("the server core has every method that the network thread calls, and no oth
       ? [reply.reason.message]
       : [],
   );
-  assert.deepEqual([METHODS.length, unknown], [42, ["Unknown owner method close"]]);
+  assert.deepEqual([METHODS.length, unknown], [43, ["Unknown owner method close"]]);
 });
 
 test("an administrative write commits once the network thread has approved it", async (t) => {

@@ -7,6 +7,7 @@ import {
   type MemberRow,
   MembershipStore,
 } from "@quillmoor/access-control/identity/membership-store";
+import { projectModelCatalog } from "@quillmoor/model-usage-policy/project-models";
 import { type ServerOwnerWorkerData, serveServerCoreOwner } from "@quillmoor/storage-node/owner-entry";
 import type { ServerCoreStorageMethods } from "@quillmoor/storage-node/storage-methods/server-core-storage-methods";
 import type { ServerDatabaseOwner } from "@quillmoor/storage-node/types";
@@ -44,6 +45,7 @@ function serverCore(owner: ServerDatabaseOwner, { identityFence }: ServerCoreDat
         actors: memberships.listActors(),
       }),
       readInstanceAccessAudit: (): { events: AccessAuditEntry[] } => ({ events: memberships.audit() }),
+      projectModelCatalog,
       filterGatewayModelCatalog,
     },
     close: () => closeAll([() => memberships.close(), () => domains.close()]),

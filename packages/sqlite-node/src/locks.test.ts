@@ -1,7 +1,17 @@
 import assert from "node:assert/strict";
 import { type ChildProcessByStdio, spawn } from "node:child_process";
 import { once } from "node:events";
-import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, utimesSync, writeFileSync } from "node:fs";
+import fs, {
+  chmodSync,
+  mkdirSync,
+  mkdtempSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
+import { syncBuiltinESMExports } from "node:module";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
@@ -134,6 +144,20 @@ test("a writer's record names it, and says when it has let go", () => {
   assert.equal(record.pid, process.pid);
   release();
   assert.deepEqual(readOwner(path), { ...record, released: true });
+});
+
+test("a writer that lets go while the disk is full leaves the lock free", (t) => {
+  const path = newPath();
+  const release = acquireProcessWriter(path);
+  const full = Object.assign(new Error("no space left on device"), { code: "ENOSPC" });
+  const write = t.mock.method(fs, "writeFileSync", () => {
+    throw full;
+  });
+  syncBuiltinESMExports();
+  assert.throws(release, full);
+  write.mock.restore();
+  syncBuiltinESMExports();
+  acquireProcessWriter(path)();
 });
 
 const linuxOnly = { skip: process.platform !== "linux" && "needs the start time of a process" };

@@ -1,4 +1,4 @@
-import { readFileSync } from "node:fs";
+import { readFileSync, rmSync } from "node:fs";
 import { uptime } from "node:os";
 import { isAbsolute } from "node:path";
 import { setTimeout } from "node:timers/promises";
@@ -76,11 +76,21 @@ function releaseOnce(recordPath: string, claim: string, unlock: () => void): () 
       if (record === undefined) return;
       if (record.claim !== claim) throw new Error("Writer identity changed before release");
       // Said before the file is free, so that the next holder needn't look for this process.
-      writeRecord(recordPath, { ...record, released: true });
+      recordRelease(recordPath, record);
     } finally {
       unlock();
     }
   };
+}
+
+function recordRelease(path: string, record: WriterOwnerRecord): void {
+  try {
+    writeRecord(path, { ...record, released: true });
+  } catch (error) {
+    // On a full disk the old record would stay, and keep everybody out for as long as this process lives.
+    rmSync(path);
+    throw error;
+  }
 }
 
 /** The file lock alone doesn't show a writer that lost its connection but still runs. */

@@ -108,8 +108,10 @@ test("a client that follows its cursor through any changes holds the inbox that 
     () => channels.setListHidden(ben, anyOf(joined()), random(3) === 0),
     () => channels.rename(ada, anyOf(groups), `Title ${random(5)}`),
   ];
+  const change = () => changes[random(changes.length)]!();
   for (let step = 0; step < 600; step += 1) {
-    changes[random(changes.length)]!();
+    if (random(5) === 0) undone(() => [change(), sync(world, ben), change(), sync(world, ben)]);
+    change();
     if (random(5) > 0) continue;
     for (let more = true; more; ) {
       const page = sync(world, ben, cursor, 1 + random(3));
@@ -119,6 +121,16 @@ test("a client that follows its cursor through any changes holds the inbox that 
       more = page.hasMore;
     }
     assert.deepEqual(copy, expected());
+  }
+
+  /** What a failing command has counted must not outlive it. */
+  function undone(command: () => void) {
+    const failing = () =>
+      world.database.transaction(() => {
+        command();
+        throw new Error("undone");
+      });
+    assert.throws(failing, { message: "undone" });
   }
 
   function take(page: InboxSyncPage) {

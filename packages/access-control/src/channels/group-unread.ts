@@ -1,105 +1,55 @@
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { preparedOnce } from "@quillmoor/sql/statements";
-import { BoundedMap } from "../collaboration/network/bounded-map.ts";
-
-const ACTORS_MAX = 10_000;
-
-const remembered = new WeakMap<SqlDatabase, BoundedMap<string, GroupUnread>>();
 
 /**
- * What an actor has not read in its groups, as it was last counted. Whoever asks must not have written messages or
- * mentions in the same transaction: a count would outlive their rollback.
+ * Brings `unread_messages` and `waiting_mentions` up to date for an actor and its groups. Clients ask after every
+ * message, and some never read. But messages and mentions never change or go, so each is looked at once.
+ *
+ * The tables are temporary: no other connection sees them, and a rollback takes back what they say of messages that it
+ * undoes.
  */
-export function groupUnread(database: SqlDatabase, actorId: string): GroupUnread {
-  let actors = remembered.get(database);
-  if (!actors) {
-    actors = new BoundedMap(ACTORS_MAX);
-    remembered.set(database, actors);
-  }
-  let unread = actors.get(actorId);
-  if (!unread) {
-    unread = new GroupUnread(database, actorId);
-    actors.set(actorId, unread);
-  }
-  return unread;
-}
+export function countUnread(database: SqlDatabase, actorId: string): void {
+  database.exec(TABLES);
+  preparedOnce(database, COUNT_MESSAGES).run(actorId);
 
-/**
- * Clients ask after every message, and some never read. Messages and mentions never change or go, so each is looked
- * at once and only what came since the last time is added.
- */
-export class GroupUnread {
-  readonly #database: SqlDatabase;
-  readonly #actorId: string;
-  readonly #counts = new Map<string, MessageCount>();
-  /** The sequences of mentioning messages that wait for their acknowledgement, by channel and message id. */
-  readonly #mentions = new Map<string, Map<string, number>>();
-  #seen: MentionRows = { mention: 0, acknowledgement: 0 };
-
-  constructor(database: SqlDatabase, actorId: string) {
-    this.#database = database;
-    this.#actorId = actorId;
+  const latest = preparedOnce<MentionRows>(database, LATEST_ROWS).get()!;
+  const seen = preparedOnce<MentionRows>(database, SEEN_ROWS).get(actorId);
+  if (seen && latest.acknowledgement > seen.acknowledgement) {
+    preparedOnce(database, DROP_ACKNOWLEDGED).run(actorId, seen.acknowledgement);
   }
-
-  /** How many messages of others a group holds after a sequence. `latest` is the group's last one. */
-  messagesAfter(channelId: string, sequence: number, latest: number): number {
-    const known = this.#counts.get(channelId);
-    const { through, count } = known?.after === sequence ? known : { through: sequence, count: 0 };
-    if (latest <= through) return count;
-    const { added } = preparedOnce<{ added: number }>(
-      this.#database,
-      `SELECT count(*) AS added FROM actor_messages
-       WHERE channel_id = ? AND seq > ? AND target_kind = 'channel' AND author_id <> ?`,
-    ).get(channelId, through, this.#actorId)!;
-    this.#counts.set(channelId, { after: sequence, through: latest, count: count + added });
-    return count + added;
+  if (!seen || latest.mention > seen.mention) {
+    preparedOnce(database, ADD_WAITING).run(actorId, seen?.mention ?? 0);
   }
-
-  /** The group's messages after a sequence that mention the actor and wait for its acknowledgement. */
-  mentionsAfter(channelId: string, sequence: number): { readonly count: number; readonly first: number | null } {
-    let count = 0;
-    let first: number | null = null;
-    for (const mentioned of this.#mentions.get(channelId)?.values() ?? []) {
-      if (mentioned <= sequence) continue;
-      count += 1;
-      first = Math.min(mentioned, first ?? mentioned);
-    }
-    return { count, first };
-  }
-
-  /** Takes in the mentions and acknowledgements that are new. */
-  refreshMentions(): void {
-    const latest = preparedOnce<MentionRows>(this.#database, LATEST_ROWS).get()!;
-    if (this.#mentions.size > 0 && latest.acknowledgement > this.#seen.acknowledgement) {
-      const acknowledged = preparedOnce<Omit<Mention, "sequence">>(this.#database, NEW_ACKNOWLEDGEMENTS);
-      for (const { channelId, messageId } of acknowledged.all(this.#seen.acknowledgement, this.#actorId)) {
-        this.#mentions.get(channelId)?.delete(messageId);
-      }
-    }
-    if (latest.mention > this.#seen.mention) {
-      const added = preparedOnce<Mention>(this.#database, NEW_MENTIONS).all(this.#actorId, this.#seen.mention);
-      for (const { channelId, messageId, sequence } of added) {
-        const waiting = this.#mentions.get(channelId);
-        if (waiting) waiting.set(messageId, sequence);
-        else this.#mentions.set(channelId, new Map([[messageId, sequence]]));
-      }
-    }
-    this.#seen = latest;
+  if (latest.mention !== seen?.mention || latest.acknowledgement !== seen.acknowledgement) {
+    preparedOnce(database, REMEMBER_ROWS).run(actorId, latest.mention, latest.acknowledgement);
   }
 }
 
-interface MessageCount {
-  readonly after: number;
-  /** The last message that was counted. */
-  readonly through: number;
-  readonly count: number;
-}
+const TABLES = `
+  CREATE TEMP TABLE IF NOT EXISTS unread_messages (
+    actor_id, channel_id, after_seq, through_seq, count, PRIMARY KEY (actor_id, channel_id)) WITHOUT ROWID;
+  CREATE TEMP TABLE IF NOT EXISTS waiting_mentions (
+    actor_id, channel_id, seq, PRIMARY KEY (actor_id, channel_id, seq)) WITHOUT ROWID;
+  CREATE TEMP TABLE IF NOT EXISTS seen_mentions (actor_id PRIMARY KEY, mention, acknowledgement) WITHOUT ROWID`;
 
-interface Mention {
-  readonly channelId: string;
-  readonly messageId: string;
-  readonly sequence: number;
-}
+// A count goes on from the last one, unless the actor has read on or joined anew since.
+const COUNT_MESSAGES = `
+  INSERT INTO unread_messages (actor_id, channel_id, after_seq, through_seq, count)
+  SELECT ?1, present.channel_id, floor, max(floor, latest), coalesce(known.count, 0) + (
+    SELECT count(*) FROM actor_messages AS message
+    WHERE message.channel_id = present.channel_id AND message.seq > coalesce(known.through_seq, floor)
+      AND message.target_kind = 'channel' AND message.author_id <> ?1)
+  FROM (
+    SELECT member.channel_id, max(coalesce(joined_seq, 0), coalesce(read_seq, 0)) AS floor,
+      coalesce((SELECT max(seq) FROM actor_messages WHERE channel_id = member.channel_id), 0) AS latest
+    FROM actor_channel_members AS member
+    LEFT JOIN actor_channel_reads AS position USING (channel_id, actor_id, epoch)
+    WHERE member.actor_id = ?1) AS present
+  LEFT JOIN unread_messages AS known
+    ON known.actor_id = ?1 AND known.channel_id = present.channel_id AND known.after_seq = floor
+  WHERE known.count IS NULL OR latest > known.through_seq
+  ON CONFLICT (actor_id, channel_id)
+  DO UPDATE SET after_seq = excluded.after_seq, through_seq = excluded.through_seq, count = excluded.count`;
 
 /** Row ids grow, since no row of the two tables is ever deleted. */
 interface MentionRows {
@@ -111,16 +61,25 @@ const LATEST_ROWS = `
   SELECT coalesce((SELECT max(rowid) FROM actor_channel_mentions), 0) AS mention,
     coalesce((SELECT max(rowid) FROM actor_channel_mention_reads), 0) AS acknowledgement`;
 
-const NEW_MENTIONS = `
-  SELECT message.channel_id AS channelId, message.id AS messageId, message.seq AS sequence
+const SEEN_ROWS = "SELECT mention, acknowledgement FROM seen_mentions WHERE actor_id = ?";
+
+const REMEMBER_ROWS = `
+  INSERT INTO seen_mentions (actor_id, mention, acknowledgement) VALUES (?, ?, ?)
+  ON CONFLICT (actor_id) DO UPDATE SET mention = excluded.mention, acknowledgement = excluded.acknowledgement`;
+
+const DROP_ACKNOWLEDGED = `
+  DELETE FROM waiting_mentions WHERE actor_id = ?1 AND (channel_id, seq) IN (
+    SELECT message.channel_id, message.seq
+    FROM actor_channel_mention_reads AS acknowledged
+    CROSS JOIN actor_messages AS message ON message.id = acknowledged.message_id
+    WHERE acknowledged.rowid > ?2 AND acknowledged.actor_id = ?1)`;
+
+const ADD_WAITING = `
+  INSERT INTO waiting_mentions (actor_id, channel_id, seq)
+  SELECT ?1, message.channel_id, message.seq
   FROM actor_channel_mentions AS mention CROSS JOIN actor_messages AS message ON message.id = mention.message_id
   WHERE mention.actor_id = ?1 AND mention.rowid > ?2 AND NOT EXISTS (
       SELECT 1 FROM actor_channel_mention_reads AS acknowledged
       WHERE acknowledged.message_id = mention.message_id AND acknowledged.actor_id = ?1)
-    AND message.target_kind = 'channel' AND message.author_id <> ?1`;
-
-const NEW_ACKNOWLEDGEMENTS = `
-  SELECT message.channel_id AS channelId, message.id AS messageId
-  FROM actor_channel_mention_reads AS acknowledged
-  CROSS JOIN actor_messages AS message ON message.id = acknowledged.message_id
-  WHERE acknowledged.rowid > ? AND acknowledged.actor_id = ?`;
+    AND message.target_kind = 'channel' AND message.author_id <> ?1
+  ON CONFLICT DO NOTHING`;

@@ -1,6 +1,6 @@
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { preparedOnce } from "@quillmoor/sql/statements";
-import { type GroupUnread, groupUnread } from "./group-unread.ts";
+import { countUnread } from "./group-unread.ts";
 
 /** One conversation in an actor's inbox. Its text is compared, so each kind has its keys in one order. */
 export type InboxItem = DirectInboxItem | GroupInboxItem;
@@ -35,10 +35,9 @@ export interface InboxMessage {
 /** The conversations of an actor as they are now: direct ones, then groups, each kind in the order of their ids. */
 export function inboxItems(database: SqlDatabase, actorId: string): InboxItem[] {
   const directs = preparedOnce<DirectRow>(database, DIRECTS).all(actorId);
+  countUnread(database, actorId);
   const groups = preparedOnce<GroupRow>(database, GROUPS).all(actorId);
-  const unread = groupUnread(database, actorId);
-  unread.refreshMentions();
-  return [...directs.map(directItem), ...groups.map((row) => groupItem(row, unread))];
+  return [...directs.map(directItem), ...groups.map(groupItem)];
 }
 
 interface LatestRow {
@@ -59,9 +58,9 @@ interface DirectRow extends LatestRow {
 interface GroupRow extends LatestRow {
   readonly channelId: string;
   readonly title: string | null;
-  /** Both are 0 when the current membership has no read mark. */
-  readonly joinedSeq: number;
-  readonly readSeq: number;
+  readonly unreadCount: number;
+  readonly mentionUnreadCount: number;
+  readonly firstUnreadMentionSequence: number | null;
 }
 
 function directItem(row: DirectRow): DirectInboxItem {
@@ -69,16 +68,15 @@ function directItem(row: DirectRow): DirectInboxItem {
   return { channelId, kind: "direct", peerActorId, latestMessage: latestMessage(row), unreadCount };
 }
 
-function groupItem(row: GroupRow, unread: GroupUnread): GroupInboxItem {
-  const { channelId, title, joinedSeq, readSeq } = row;
-  const mentions = unread.mentionsAfter(channelId, joinedSeq);
+function groupItem(row: GroupRow): GroupInboxItem {
+  const { channelId, title, unreadCount, mentionUnreadCount, firstUnreadMentionSequence } = row;
   return {
     channelId,
     kind: "group",
     title,
-    unreadCount: unread.messagesAfter(channelId, Math.max(joinedSeq, readSeq), row.sequence),
-    mentionUnreadCount: mentions.count,
-    ...(mentions.first !== null && { firstUnreadMentionSequence: mentions.first }),
+    unreadCount,
+    mentionUnreadCount,
+    ...(firstUnreadMentionSequence !== null && { firstUnreadMentionSequence }),
     latestMessage: latestMessage(row),
   };
 }
@@ -107,11 +105,17 @@ const DIRECTS = `
     UNION ALL SELECT id FROM actor_channels WHERE peer_id = ?1)
   ORDER BY channel.id`;
 
+// Mentions wait until they are acknowledged, whatever was read; those from before the membership don't concern it.
+const WAITING = `
+  waiting_mentions WHERE actor_id = ?1 AND channel_id = channel.id AND seq > coalesce(position.joined_seq, 0)`;
+
 const GROUPS = `
-  SELECT channel.id AS channelId, channel.title, coalesce(position.joined_seq, 0) AS joinedSeq,
-    coalesce(position.read_seq, 0) AS readSeq, ${LATEST}
+  SELECT channel.id AS channelId, channel.title, unread.count AS unreadCount,
+    (SELECT count(*) FROM ${WAITING}) AS mentionUnreadCount,
+    (SELECT min(seq) FROM ${WAITING}) AS firstUnreadMentionSequence, ${LATEST}
   FROM actor_channel_members AS member
   JOIN actor_channels AS channel ON channel.id = member.channel_id AND channel.peer_id IS NULL
+  JOIN unread_messages AS unread ON unread.actor_id = ?1 AND unread.channel_id = member.channel_id
   LEFT JOIN actor_channel_reads AS position
     ON position.channel_id = member.channel_id AND position.actor_id = ?1 AND position.epoch = member.epoch
   LEFT JOIN actor_messages AS latest ON latest.seq = (

@@ -7,15 +7,17 @@ import {
 import { sha256Hex } from "@quillmoor/encoding/digests";
 import { isText } from "@quillmoor/encoding/text-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
+import type {
+  ConversationCreationKey,
+  ConversationCreationReceipt,
+} from "@quillmoor/storage-node/storage-methods/conversation-creations";
 import { conversationBaseAllowed, conversationDenied, isAdmitted, owns } from "../core/access.ts";
 import type { CollaborationCore } from "../core/core.ts";
 import { CollaborationError, creationOperationKey, fields, optionalText, text } from "../core/fields.ts";
 import type {
   CollaborationSubmission,
-  ConversationCreationReceipt,
   ConversationCreationResult,
   ConversationCreationTarget,
-  CreationKey,
   CreationReceipts,
   TrustedSubmission,
 } from "../core/types.ts";
@@ -133,7 +135,7 @@ async function createOnce(
 ): Promise<ConversationCreationResult> {
   const { target, operationKey, assertCurrent } = creation;
   const { serverId } = target;
-  const key: CreationKey = { actorId: context.actorId, operationKey };
+  const key: ConversationCreationKey = { actorId: context.actorId, operationKey };
   const claim = await receipts.claimConversationCreation({ ...key, serverId, fingerprint: fingerprintOf(creation) });
   assertCurrent();
   if (claim.kind === "conflict") throw new CollaborationError(409, "idempotency_key_reused");
@@ -157,7 +159,7 @@ function fingerprintOf({ target, content }: Creation): string {
 async function createClaimed(
   core: CollaborationCore,
   { target, content, operationKey, trusted }: Creation,
-  key: CreationKey,
+  key: ConversationCreationKey,
   receipts: CreationReceipts,
 ): Promise<ConversationCreationResult> {
   let isAllocated = false;
@@ -192,7 +194,11 @@ const FINAL_REJECTIONS: ReadonlySet<string> = new Set([
   "404 conversation_unavailable",
 ]);
 
-async function recordRejection(receipts: CreationReceipts, key: CreationKey, error: unknown): Promise<void> {
+async function recordRejection(
+  receipts: CreationReceipts,
+  key: ConversationCreationKey,
+  error: unknown,
+): Promise<void> {
   const { status, code } = (error ?? {}) as { status?: unknown; code?: unknown };
   if (typeof status !== "number" || typeof code !== "string" || !FINAL_REJECTIONS.has(`${status} ${code}`)) return;
   try {

@@ -2,6 +2,8 @@ import type { ChannelAttachment } from "@quillmoor/appserver-protocol/channel-at
 import type { ConversationInitialPermissionMode, ConversationRef } from "@quillmoor/appserver-protocol/collaboration";
 import type { ActorContext, ActorRecord, CredentialRow } from "@quillmoor/identity-core/types";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
+import type { conversationCreationMethods } from "@quillmoor/storage-node/storage-methods/conversation-creations";
+import type { OwnerCalls } from "@quillmoor/worker-owner/client";
 import type {
   ChannelImage,
   ChannelMember,
@@ -453,34 +455,8 @@ export interface TrustedSubmission extends CollaborationSubmission {
   };
 }
 
-// Receipts of conversation creations
-
-export interface CreationKey {
-  readonly actorId: string;
-  readonly operationKey: string;
-}
-
-export type ConversationCreationReceipt =
-  | { readonly state: "claimed" }
-  | { readonly state: "created" | "submitted" | "first_rejected"; readonly threadId: string }
-  | { readonly state: "rejected"; readonly status: number; readonly code: string };
-
 /** The storage of creation receipts, as the network side reaches it. */
-export interface CreationReceipts {
-  claimConversationCreation(
-    claim: CreationKey & { readonly serverId: string; readonly fingerprint: string },
-  ): Promise<
-    | { readonly kind: "fresh" }
-    | { readonly kind: "existing"; readonly receipt: ConversationCreationReceipt }
-    | { readonly kind: "conflict" }
-  >;
-  readConversationCreation(
-    key: CreationKey & { readonly serverId: string },
-  ): Promise<ConversationCreationReceipt | null>;
-  recordConversationAllocation(key: CreationKey, threadId: string): Promise<void>;
-  recordConversationFirstInput(key: CreationKey, state: "submitted" | "first_rejected"): Promise<void>;
-  rejectConversationAllocation(key: CreationKey, status: number, code: string): Promise<void>;
-}
+export type CreationReceipts = OwnerCalls<ReturnType<typeof conversationCreationMethods>>;
 
 export interface ConversationOwner {
   readonly serverId: string;

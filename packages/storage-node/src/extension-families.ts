@@ -12,6 +12,7 @@ import { prepareMigrations } from "@quillmoor/sqlite-node/migrations";
 import { joinMigrations, replay } from "@quillmoor/sqlite-node/schema";
 import { nodeSqlDatabase, transaction } from "@quillmoor/sqlite-node/sql-database";
 import { execAsFamily } from "./family-authorizer.ts";
+import { historyMismatch } from "./history-mismatch.ts";
 import {
   coreSchemaValidator,
   FAMILY_LEDGER,
@@ -57,14 +58,11 @@ export function readFamilyLedger(
 function refusalError({ reason, family }: FamilyRefusal): SqliteLifecycleError {
   switch (reason) {
     case "unknown-family":
-      return new SqliteLifecycleError("history-mismatch", `Unknown Server extension family recorded: ${family}`);
+      return historyMismatch(`Unknown Server extension family recorded: ${family}`);
     case "newer":
       return new SqliteLifecycleError("newer-schema", `Unsupported newer Server extension family history: ${family}`);
     case "changed":
-      return new SqliteLifecycleError(
-        "history-mismatch",
-        `Server extension family ${family} ledger does not match its published migrations`,
-      );
+      return historyMismatch(`Server extension family ${family} ledger does not match its published migrations`);
   }
 }
 
@@ -89,10 +87,7 @@ export function applyExtensionFamilies(
   const applied = readFamilyLedger(connection, composition);
   for (const family of families) {
     if (applied.get(family.id) !== family.migrations.length) {
-      throw new SqliteLifecycleError(
-        "history-mismatch",
-        `Server extension family ${family.id} is incomplete after migration`,
-      );
+      throw historyMismatch(`Server extension family ${family.id} is incomplete after migration`);
     }
     familySchemaValidator(core, family, family.migrations.length)(connection);
   }
@@ -129,20 +124,22 @@ function verifyFamilies(connection: DatabaseSync, families: readonly ServerExten
   const owned = ({ name }: OwnedObject) => families.some((family) => ownsObject(family, name));
   const core = listObjects(connection);
   const intruder = core.find((object) => owned(object) || LEDGER_TABLES.has(object.name));
-  if (intruder) throw refusal(`Server core object ${intruder.name} is inside an extension family prefix`);
+  if (intruder) throw historyMismatch(`Server core object ${intruder.name} is inside an extension family prefix`);
   families.forEach((family, index) => {
     for (const migration of family.migrations) execAsFamily(connection, family, migration);
     const objects = listObjects(connection);
     const others = objects.filter((object) => !owned(object));
     if (JSON.stringify(others) !== JSON.stringify(core)) {
-      throw refusal(`Server extension family ${family.id} changes a core-owned object`);
+      throw historyMismatch(`Server extension family ${family.id} changes a core-owned object`);
     }
     const later = families.slice(index + 1);
     const stray = objects.find(
       ({ name, table }) =>
         later.some((other) => ownsObject(other, name)) || (ownsObject(family, name) && !ownsObject(family, table)),
     );
-    if (stray) throw refusal(`Server extension family ${family.id} creates ${stray.name} outside its ownership`);
+    if (stray) {
+      throw historyMismatch(`Server extension family ${family.id} creates ${stray.name} outside its ownership`);
+    }
   });
 }
 
@@ -160,8 +157,4 @@ function listObjects(connection: DatabaseSync): OwnedObject[] {
        WHERE name NOT GLOB 'sqlite_*' ORDER BY type, name`,
     )
     .all() as unknown as OwnedObject[];
-}
-
-function refusal(message: string): SqliteLifecycleError {
-  return new SqliteLifecycleError("history-mismatch", message);
 }

@@ -6,7 +6,7 @@ import type { ServerExtensionFamily } from "./types.ts";
 
 type Authorizer = NonNullable<Parameters<DatabaseSync["setAuthorizer"]>[0]>;
 
-/** SQLite writes these itself while it creates, alters and drops tables; no statement can name them. */
+/** SQLite writes these itself while it creates, alters and drops tables. */
 const SCHEMA_TABLES = new Set(["sqlite_master", "sqlite_schema", "sqlite_sequence"]);
 
 const READING_PRAGMAS = new Set([

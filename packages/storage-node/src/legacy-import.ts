@@ -2,6 +2,7 @@ import type { DatabaseSync } from "node:sqlite";
 import { quoteIdentifier } from "@quillmoor/sql/tables";
 import { SqliteLifecycleError } from "@quillmoor/sqlite-node/errors";
 import { transaction } from "@quillmoor/sqlite-node/sql-database";
+import { historyMismatch } from "./history-mismatch.ts";
 import { sourceDigest } from "./legacy-digest.ts";
 import { LEGACY_STORES } from "./legacy-migrations.ts";
 import { verifySources } from "./legacy-receipts.ts";
@@ -122,28 +123,25 @@ function copyTable(database: DatabaseSync, store: ServerStoreId, alias: string, 
   // Stores go by the order in which rows came.
   database.exec(`INSERT INTO main.${table} (${columns}) SELECT ${columns} FROM ${alias}.${table} ORDER BY rowid`);
   const count = (schema: string) => Number(database.prepare(`SELECT count(*) AS n FROM ${schema}.${table}`).get()?.n);
+  const copied = count("main");
   const lost = database
     .prepare(`SELECT ${columns} FROM ${alias}.${table} EXCEPT SELECT ${columns} FROM main.${table}`)
     .get();
-  if (count(alias) !== count("main") || lost !== undefined) {
-    throw new SqliteLifecycleError("history-mismatch", `Server import verification failed (${store})`);
+  if (copied !== count(alias) || lost !== undefined) {
+    throw historyMismatch(`Server import verification failed (${store})`);
   }
-  return count("main");
+  return copied;
 }
 
 /** The older files could not refer to each other's rows; from now on every reference must lead somewhere. */
 function verifyReferences(database: DatabaseSync): void {
   const finds = (sql: string) => database.prepare(sql).get() !== undefined;
-  if (finds("PRAGMA main.foreign_key_check")) throw refusal("Server import contains broken references");
+  if (finds("PRAGMA main.foreign_key_check")) throw historyMismatch("Server import contains broken references");
   if (finds("SELECT 1 FROM actors WHERE NOT EXISTS (SELECT 1 FROM actor_authority WHERE singleton = 1) LIMIT 1")) {
-    throw refusal("Server import is missing its Actor authority; refusing to generate a replacement identity");
+    throw historyMismatch("Server import is missing its Actor authority; refusing to generate a replacement identity");
   }
   const strangers = ["human_logins", "actor_members"].some((table) =>
     finds(`SELECT 1 FROM ${table} WHERE actor_id NOT IN (SELECT id FROM actors) LIMIT 1`),
   );
-  if (strangers) throw refusal("Server import refers to a missing Actor authority");
-}
-
-function refusal(message: string): SqliteLifecycleError {
-  return new SqliteLifecycleError("history-mismatch", message);
+  if (strangers) throw historyMismatch("Server import refers to a missing Actor authority");
 }

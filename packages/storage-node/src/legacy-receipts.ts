@@ -1,8 +1,8 @@
 import { existsSync } from "node:fs";
 import type { DatabaseSync } from "node:sqlite";
 import { sha256Hex } from "@quillmoor/encoding/digests";
-import { SqliteLifecycleError } from "@quillmoor/sqlite-node/errors";
 import { serverMigrationComposition } from "./composition-registry.ts";
+import { historyMismatch } from "./history-mismatch.ts";
 import { ABSENT, hasSidecars, sourceDigest } from "./legacy-digest.ts";
 import { LEGACY_STORES } from "./legacy-migrations.ts";
 import { legacyFile } from "./server-directory.ts";
@@ -28,7 +28,7 @@ export function verifySources(
   const missing = LEGACY_STORES.filter((store) => !receipts.has(store));
   const known = LEGACY_STORES.length - missing.length === receipts.size;
   if (!known || (missing.length > 0 && !maybePending(database, missing, installedHash))) {
-    throw refusal("Incomplete Server import receipts");
+    throw historyMismatch("Incomplete Server import receipts");
   }
   for (const store of LEGACY_STORES) {
     const signature = receipts.get(store);
@@ -62,14 +62,10 @@ function baselineContractHashes(): ReadonlySet<string> {
 
 function verifySource(store: ServerStoreId, path: string, signature: string): void {
   if (signature !== ABSENT && !existsSync(path)) {
-    if (hasSidecars(path)) throw refusal(`Retired Server source has orphaned sidecars (${store})`);
+    if (hasSidecars(path)) throw historyMismatch(`Retired Server source has orphaned sidecars (${store})`);
     return;
   }
   if (sourceDigest(path) !== signature) {
-    throw refusal(`Retired Server source changed (${store}); stop old writers and resolve the data conflict`);
+    throw historyMismatch(`Retired Server source changed (${store}); stop old writers and resolve the data conflict`);
   }
-}
-
-function refusal(message: string): SqliteLifecycleError {
-  return new SqliteLifecycleError("history-mismatch", message);
 }

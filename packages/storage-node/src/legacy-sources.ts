@@ -3,10 +3,10 @@ import { join } from "node:path";
 import { createPrivateFile, isFileError, syncFile } from "@quillmoor/private-files/private-files";
 import { hasTable } from "@quillmoor/sql/tables";
 import { withReadOnlyDatabase } from "@quillmoor/sqlite-node/connection";
-import { SqliteLifecycleError } from "@quillmoor/sqlite-node/errors";
 import { openManagedDatabase } from "@quillmoor/sqlite-node/open";
 import { durableJson } from "@quillmoor/sqlite-node/recovery";
 import { nodeSqlDatabase } from "@quillmoor/sqlite-node/sql-database";
+import { historyMismatch } from "./history-mismatch.ts";
 import { ABSENT, digest, readLegacyFile, sourceDigest } from "./legacy-digest.ts";
 import { serverLegacyOptions } from "./legacy-migrations.ts";
 import { IMPORT_DIRECTORY, legacyFile } from "./server-directory.ts";
@@ -69,7 +69,7 @@ function readJournal(path: string): string | null {
 function operationIdOf(journal: string): string {
   const operationId: unknown = JSON.parse(journal)?.operationId;
   if (typeof operationId !== "string" || !/^[a-f0-9-]{36}$/.test(operationId)) {
-    throw new SqliteLifecycleError("history-mismatch", "Invalid Server import journal");
+    throw historyMismatch("Invalid Server import journal");
   }
   return operationId;
 }
@@ -86,7 +86,7 @@ function prepareSource(operation: string, store: ServerStoreId, path: string): L
     snapshot,
     (connection) => {
       if (digest(connection) !== signature) {
-        throw new SqliteLifecycleError("history-mismatch", `Server source changed during import (${store})`);
+        throw historyMismatch(`Server source changed during import (${store})`);
       }
       if (!hasTable(nodeSqlDatabase(connection), "schema_migrations")) return "[]";
       return JSON.stringify(connection.prepare("SELECT * FROM schema_migrations ORDER BY version").all());

@@ -1,13 +1,13 @@
 import type { DatabaseSync } from "node:sqlite";
 import { isRecordOf, type MigrationRecord, type PreparedMigration } from "@quillmoor/sql/migrations";
 import { openConnection } from "@quillmoor/sqlite-node/connection";
-import { SqliteLifecycleError } from "@quillmoor/sqlite-node/errors";
 import { prepareMigrations } from "@quillmoor/sqlite-node/migrations";
 import { verifyManagedDatabaseHistory } from "@quillmoor/sqlite-node/open";
 import { createBackup, pruneBackups } from "@quillmoor/sqlite-node/recovery";
 import { transaction } from "@quillmoor/sqlite-node/sql-database";
 import { CORE_FAMILY } from "./composition.ts";
 import { ledgerFamilies, readFamilyLedger } from "./extension-families.ts";
+import { historyMismatch } from "./history-mismatch.ts";
 import {
   coreSchemaValidator,
   FAMILY_LEDGER,
@@ -64,10 +64,10 @@ function planAdoption(
 ): Adoption {
   const replaced = readLineageLedger(connection, lineage);
   if (hasLedgerTable(connection, FAMILY_LEDGER) && connection.prepare(`SELECT 1 FROM ${FAMILY_LEDGER}`).get()) {
-    throw refusal(`Server lineage ${lineage.id} already has extension family rows`);
+    throw historyMismatch(`Server lineage ${lineage.id} already has extension family rows`);
   }
   if (hasLedgerTable(connection, "schema_migration_adoptions") && isAdopted(connection, lineage.id)) {
-    throw refusal(`Server lineage ${lineage.id} was already adopted`);
+    throw historyMismatch(`Server lineage ${lineage.id} was already adopted`);
   }
   const targets = lineage.adopts.flat();
   const count = (id: string) => targets.filter(({ family }) => family === id).length;
@@ -80,7 +80,7 @@ function planAdoption(
   const chains = new Map([[CORE_FAMILY, core]]);
   for (const { id, migrations } of ledgerFamilies(composition)) chains.set(id, [...migrations]);
   if (targets.some(({ family }) => !chains.has(family))) {
-    throw refusal(`Server lineage ${lineage.id} adopts an undeclared family`);
+    throw historyMismatch(`Server lineage ${lineage.id} adopts an undeclared family`);
   }
   // Each migration keeps the time at which the lineage's own migration did its work.
   const records = lineage.adopts.flatMap((step, index) =>
@@ -94,11 +94,11 @@ function planAdoption(
 }
 
 function readLineageLedger(connection: DatabaseSync, lineage: ServerLineage): LedgerRow[] {
-  if (!hasLedgerTable(connection, "schema_migrations")) throw refusal("Server lineage ledger is missing");
+  if (!hasLedgerTable(connection, "schema_migrations")) throw historyMismatch("Server lineage ledger is missing");
   const rows = readCoreLedger(connection);
   const migrations = prepareMigrations(lineage.migrations);
   if (rows.length !== migrations.length || !rows.every((row, index) => isRecordOf(row, migrations[index], index + 1))) {
-    throw refusal(`Server ledger does not equal the complete lineage ${lineage.id}`);
+    throw historyMismatch(`Server ledger does not equal the complete lineage ${lineage.id}`);
   }
   return rows;
 }
@@ -120,7 +120,9 @@ function rewriteLedgers(
   { replaced, records, core, families }: Adoption,
 ): void {
   const ledger = JSON.stringify(replaced);
-  if (JSON.stringify(readCoreLedger(connection)) !== ledger) throw refusal("Server ledger changed during adoption");
+  if (JSON.stringify(readCoreLedger(connection)) !== ledger) {
+    throw historyMismatch("Server ledger changed during adoption");
+  }
   for (const createLedger of LEDGER_TABLES.values()) connection.exec(createLedger);
   connection
     .prepare("INSERT INTO schema_migration_adoptions (lineage, ledger, adopted_at) VALUES (?, ?, ?)")
@@ -139,10 +141,6 @@ function rewriteLedgers(
   verifyManagedDatabaseHistory(connection, core);
   const recorded = readFamilyLedger(connection, composition);
   if ([...families].some(([family, count]) => recorded.get(family) !== count)) {
-    throw refusal(`Server lineage ${lineage.id} adoption is incomplete`);
+    throw historyMismatch(`Server lineage ${lineage.id} adoption is incomplete`);
   }
-}
-
-function refusal(message: string): SqliteLifecycleError {
-  return new SqliteLifecycleError("history-mismatch", message);
 }

@@ -50,7 +50,8 @@ export function serveServerCoreOwner(
         close: () => closeAll([() => served?.close?.(), () => owner.close()]),
       };
     } catch (error) {
-      await owner.close();
+      // A failure to close would hide what came first.
+      await owner.close().catch(() => {});
       throw error;
     }
   });

@@ -11,6 +11,7 @@ import { acquireProcessWriter } from "@quillmoor/sqlite-node/writer-lock";
 import { closeAllSync } from "@quillmoor/worker-owner/close-all";
 import { serverMigrationComposition } from "./composition-registry.ts";
 import { applyExtensionFamilies, verifyExtensionFamilies } from "./extension-families.ts";
+import { historyMismatch } from "./history-mismatch.ts";
 import { importServerData } from "./legacy-import.ts";
 import { adoptServerLineage } from "./lineage-adoption.ts";
 import { IMPORT_DIRECTORY, SERVER_DATABASE, SERVER_LOCK } from "./server-directory.ts";
@@ -40,7 +41,11 @@ export async function openServerDatabase(directory: string): Promise<ServerDatab
       close: closeOnce(connection, unlock),
     };
   } catch (error) {
-    unlock();
+    try {
+      unlock();
+    } catch {
+      // The caller must hear what came first.
+    }
     throw error;
   }
 }
@@ -95,10 +100,7 @@ function requireServerDatabase(path: string): void {
     );
   }
   if (readServerLedger(path) === null) {
-    throw new SqliteLifecycleError(
-      "history-mismatch",
-      "Consolidated Server ledger is missing; refusing to reinitialize",
-    );
+    throw historyMismatch("Consolidated Server ledger is missing; refusing to reinitialize");
   }
 }
 

@@ -6,6 +6,7 @@ import { withReadOnlyDatabase } from "@quillmoor/sqlite-node/connection";
 import { SqliteLifecycleError } from "@quillmoor/sqlite-node/errors";
 import { prepareMigrations } from "@quillmoor/sqlite-node/migrations";
 import { nodeSqlDatabase } from "@quillmoor/sqlite-node/sql-database";
+import { historyMismatch } from "./history-mismatch.ts";
 import type { ServerLineage, ServerMigrationComposition } from "./types.ts";
 
 /** Which history a server database goes on with. */
@@ -21,13 +22,14 @@ export function planServerOpen(path: string, composition: ServerMigrationComposi
   const ledger = existsSync(path) ? readServerLedger(path) : null;
   if (ledger === null || isBeginningOf(ledger, canonical)) return { chain: canonical };
   const lineage = alternates.find(({ migrations }) => isBeginningOf(ledger, migrations));
-  if (lineage)
+  if (lineage) {
     return { chain: lineage.migrations, ...(lineage.adopts && { adopt: lineage as Required<ServerLineage> }) };
+  }
   const newest = Math.max(canonical.length, ...alternates.map(({ migrations }) => migrations.length));
   if (ledger.some(({ version }) => version > newest)) {
     throw new SqliteLifecycleError("newer-schema", "Unsupported newer Server history");
   }
-  throw new SqliteLifecycleError("history-mismatch", "Server ledger does not match a declared published lineage");
+  throw historyMismatch("Server ledger does not match a declared published lineage");
 }
 
 /** The rows of an existing database's ledger; null when it has none. Nobody else writes the file: the lock is taken. */

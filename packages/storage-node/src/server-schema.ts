@@ -1,7 +1,6 @@
 import type { DatabaseSync } from "node:sqlite";
 import type { SqlMigration } from "@quillmoor/sql/contract";
 import { migrationFamilyLedgerSql } from "@quillmoor/sql/families";
-import { SqliteLifecycleError } from "@quillmoor/sqlite-node/errors";
 import { LEDGER_SQL } from "@quillmoor/sqlite-node/migrations";
 import {
   createSchemaValidator,
@@ -9,6 +8,7 @@ import {
   normalizeDefinition,
   type SchemaValidator,
 } from "@quillmoor/sqlite-node/schema";
+import { historyMismatch } from "./history-mismatch.ts";
 import type { ServerExtensionFamily, ServerMigrationComposition } from "./types.ts";
 
 export const FAMILY_LEDGER = "schema_extension_migrations";
@@ -28,7 +28,7 @@ export function hasLedgerTable(connection: DatabaseSync, table: string): boolean
   const found = connection.prepare("SELECT sql FROM sqlite_master WHERE type='table' AND name=?").get(table);
   if (!found) return false;
   if (normalizeDefinition(String(found.sql)) !== normalizeDefinition(LEDGER_TABLES.get(table)!)) {
-    throw new SqliteLifecycleError("history-mismatch", `Server ledger table ${table} has an unexpected definition`);
+    throw historyMismatch(`Server ledger table ${table} has an unexpected definition`);
   }
   return true;
 }

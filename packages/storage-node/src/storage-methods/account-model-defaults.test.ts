@@ -23,7 +23,7 @@ test("a selection takes up to 4,096 characters of JSON", () => {
   const write = (selection: unknown) =>
     defaults.compareAndSetAccountModelDefaults("actor", "host", 0, selection as Record<string, unknown>);
   const longest = { model: "x".repeat(4096 - '{"model":""}'.length) };
-  for (const selection of [{ model: `${longest.model}x` }, ["a"], null, "a"]) {
+  for (const selection of [{ model: `${longest.model}x` }, ["a"], new Date(0), null, undefined]) {
     assert.throws(() => write(selection), { message: "Invalid model selection" });
   }
   assert.deepEqual(write(longest).record.selection, longest);

@@ -64,8 +64,8 @@ function requireKey(actorId: unknown, hostId: unknown): void {
 }
 
 function selectionText(selection: unknown): string {
-  const isObject = typeof selection === "object" && selection !== null && !Array.isArray(selection);
-  const text = isObject ? JSON.stringify(selection) : "";
-  if (!isText(text, { max: MAX_SELECTION_LENGTH })) throw new Error("Invalid model selection");
+  // The text tells for sure: a date is an object too, until it is written down.
+  const text = JSON.stringify(selection) ?? "";
+  if (!text.startsWith("{") || text.length > MAX_SELECTION_LENGTH) throw new Error("Invalid model selection");
   return text;
 }

@@ -13,7 +13,7 @@ export const ACTOR_SSH_KEY_ALGORITHMS = [
 /** Active keys of one actor. */
 export const ACTOR_SSH_KEY_LIMIT = 32;
 
-export interface ActorSshKeyInput {
+interface ActorSshKey {
   readonly id: string;
   readonly actorId: string;
   readonly actorGeneration: number;
@@ -22,20 +22,16 @@ export interface ActorSshKeyInput {
   /** The algorithm, a space and the key in base64, without a comment. */
   readonly publicKey: string;
   readonly fingerprint: string;
+}
+
+export interface ActorSshKeyInput extends ActorSshKey {
   /** Who adds the key. */
   readonly operator: string;
   readonly action?: "add" | "import" | undefined;
   readonly createdAt?: number | undefined;
 }
 
-export interface ActorSshKeyRecord {
-  readonly id: string;
-  readonly actorId: string;
-  readonly actorGeneration: number;
-  readonly name: string;
-  readonly algorithm: (typeof ACTOR_SSH_KEY_ALGORITHMS)[number];
-  readonly publicKey: string;
-  readonly fingerprint: string;
+export interface ActorSshKeyRecord extends ActorSshKey {
   readonly createdAt: number;
   readonly createdBy: string;
 }

@@ -57,7 +57,7 @@ test("a merge with one wrong entry stores none", () => {
   const receipts = openReceipts();
   const merge = (list: unknown[]) => receipts.mergeThreadReadReceipts("ann", list as Turn[]);
   const [good] = turns("thread", 1);
-  for (const wrong of [["host", "thread"], ["host", "thread", ""], "abc", null]) {
+  for (const wrong of [["host", "thread"], ["host", "thread", ""], new Array(3), "abc", null]) {
     assert.throws(() => merge([good, wrong]), { message: "Invalid read receipt identity" });
   }
   assert.throws(() => merge(turns("thread", 129)), { message: "Invalid read receipts" });

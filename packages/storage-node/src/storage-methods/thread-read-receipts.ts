@@ -66,7 +66,7 @@ export function threadReadReceiptMethods(database: SqlDatabase, now: () => numbe
       if (!Array.isArray(receipts) || receipts.length > THREAD_READ_RECEIPTS_PER_MERGE) {
         throw new Error("Invalid read receipts");
       }
-      const identities = receipts.map(receiptIdentity);
+      const identities = Array.from(receipts, receiptIdentity);
       return database.transaction(() => {
         const readAt = now();
         const before = cursorOf(actorId);
@@ -90,7 +90,8 @@ function requireActor(actorId: unknown): void {
 }
 
 function receiptIdentity(value: unknown): ThreadReadReceiptIdentity {
-  const isIdentity = Array.isArray(value) && value.length === 3 && value.every((id) => isText(id, { max: 512 }));
+  // The copy has no holes, which the test would skip.
+  const isIdentity = Array.isArray(value) && value.length === 3 && [...value].every((id) => isText(id, { max: 512 }));
   if (!isIdentity) throw new Error("Invalid read receipt identity");
   return value as unknown as ThreadReadReceiptIdentity;
 }

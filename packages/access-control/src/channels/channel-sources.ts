@@ -25,7 +25,7 @@ export function configure(command: ConnectionCommand): void {
     .all(connectionId);
 
   command.sql(FORGET_DELIVERIES).run(connectionId);
-  command.sql(FORGET_ATTRIBUTIONS).run(connectionId);
+  const unattributed = command.sql<{ messageId: string }>(FORGET_ATTRIBUTIONS).all(connectionId);
   command.sql(`UPDATE actor_channel_sources SET active = 0 WHERE source IN (${OWNED_SOURCES})`).run(connectionId);
   command
     .sql(`
@@ -36,7 +36,8 @@ export function configure(command: ConnectionCommand): void {
     if (command.service.channels.isActive(binding.channelId)) activate(command, binding, incarnation);
   }
   command.sql(REJECT_UNSERVED).run(connectionId);
-  for (const { messageId } of open) command.announce(messageId);
+  const changed = new Set([...open, ...unattributed].map(({ messageId }) => messageId));
+  for (const messageId of changed) command.announce(messageId);
 }
 
 /** Adds one source to the current run. */
@@ -155,7 +156,8 @@ const FORGET_ATTRIBUTIONS = `
   WHERE CASE octet_length(attribution) WHEN 7 THEN attribution = 'sending' END
     AND (image.source IN (${OWNED_SOURCES}) OR EXISTS (
       SELECT 1 FROM actor_channel_outbox AS outbox
-      WHERE outbox.message_id = image.message_id AND outbox.source IN (${OWNED_SOURCES})))`;
+      WHERE outbox.message_id = image.message_id AND outbox.source IN (${OWNED_SOURCES})))
+  RETURNING message_id AS messageId`;
 
 const REJECT_UNSERVED = `
   UPDATE actor_channel_outbox SET state = 'rejected'

@@ -2,9 +2,13 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import { insertExecutionRequest } from "../collaboration/core/ledger-writes.ts";
+import { OutsideConnection } from "../testing/outside-connection.ts";
 import { randomNumbers } from "../testing/random-numbers.ts";
 import { TestChannels } from "../testing/test-channels.ts";
+import { openTestCollaboration } from "../testing/test-collaboration.ts";
 import type { ChannelMessageView, ChannelSyncPage } from "./channel-records.ts";
+
+const PNG = new Uint8Array([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a]);
 
 /** Keeps a copy of one channel, as clients do. */
 class Follower {
@@ -16,7 +20,7 @@ class Follower {
   take(page: ChannelSyncPage): void {
     if (page.kind === "snapshot") {
       this.messages.clear();
-      this.completeFrom = page.messages[0]!.sequence;
+      this.completeFrom = page.messages[0]?.sequence ?? 0;
     }
     for (const message of page.messages) this.messages.set(message.messageId, message);
     this.cursor = page.cursor;
@@ -44,40 +48,66 @@ function request(world: TestChannels, requester: ActorContext, target: ActorCont
   );
 }
 
-test("a client that follows its cursor through thousands of changes holds what a fresh read shows", () => {
-  const world = new TestChannels();
-  const { channels } = world;
+test("a client that follows its cursor through thousands of changes holds what a fresh read shows", async () => {
+  const world = openTestCollaboration();
+  const { service } = world;
+  const { channels } = service;
   const random = randomNumbers(11);
-  const owner = world.human("Ada");
-  const viewer = world.human("Ben");
-  const bot = world.bot("Helper");
-  const group = world.group(owner, viewer, bot);
-  const sent: string[] = [];
+  const [owner, viewer, bot] = [world.human("Ada"), world.human("Ben"), await world.boundBot("Helper")];
+  world.grant(viewer, bot.actorId, "execution.queue");
+  const group = service.createChannelGroup(owner, "Group", [viewer.actorId, bot.actorId], "group").id;
+  let outside = new OutsideConnection(world);
+  outside.configure({ room: group });
   const follower = new Follower();
-  let snapshots = 0;
+  let [keys, snapshots] = [0, 0];
 
+  const key = () => `key-${++keys}`;
+  const anyMessage = () => {
+    const { messages } = channels.history(viewer, group);
+    return messages[random(messages.length)];
+  };
+  const anyOf = <Value>(...values: Value[]) => values[random(values.length)];
+  const mention = [{ actorId: viewer.actorId, start: 0, end: 4 }];
   const changes = [
-    () => sent.push(world.say(owner, group, "Hello")),
-    () => sent.push(world.say(viewer, group, "Well", { replyTo: sent[random(sent.length)]! })),
-    () => {
-      const { text, mentions } = world.mention(viewer);
-      sent.push(world.say(owner, group, text, { mentions }));
-    },
-    () => request(world, viewer, bot, sent[random(sent.length)]!),
+    () => service.sendChannel(owner, group, key(), "Hello"),
+    () => service.sendChannel(viewer, group, key(), "Well", anyMessage()?.messageId),
+    () => service.sendChannel(viewer, group, key(), "Go", undefined, [bot.actorId]),
+    () => service.sendChannel(owner, group, key(), "@Ben", undefined, undefined, undefined, mention),
+    () => service.sendChannel(owner, group, key(), "", undefined, undefined, { type: "image/png", bytes: PNG }),
     () => {
       const { messages } = channels.history(viewer, group);
       const waiting = messages.find((view) => view.mentions?.some((each) => each.isUnread));
       if (waiting) channels.acknowledgeMention(viewer, group, waiting.messageId);
     },
+    () => {
+      const arrival = { source: "room", id: key(), author: "Zoe", at: 5, text: "Hi", mediaId: anyOf(key(), undefined) };
+      outside.send("ingest", { source: "room", arrival });
+    },
+    () => {
+      const pending = outside.send("pendingImage");
+      if (pending) outside.send("imageReady", { ...pending, bytes: anyOf(PNG, null) });
+    },
+    () => {
+      const delivery = outside.send("claim");
+      if (delivery && random(2) > 0)
+        outside.send("attribution", { ...delivery, status: anyOf("sending", "delivered") });
+      if (delivery && random(2) > 0) outside.send("settle", { ...delivery, status: anyOf("delivered", "rejected") });
+    },
   ];
+  const restart = () => {
+    outside = new OutsideConnection(world, key());
+    outside.configure({ room: group });
+  };
   const rejoin = () => {
-    channels.leave(viewer, group, 1);
-    channels.setMember(owner, group, viewer.actorId, true);
+    service.leaveChannelGroup(viewer, group, key());
+    service.setChannelMember(owner, group, viewer.actorId, true, key());
+    // What the leave retired outside is not announced: only the new copy shows it.
+    follow();
   };
 
-  changes[0]!();
   for (let step = 0; step < 3_000; step += 1) {
     if (random(500) === 0) rejoin();
+    else if (random(100) === 0) restart();
     else changes[random(changes.length)]!();
     if (random(40) === 0) follow();
   }

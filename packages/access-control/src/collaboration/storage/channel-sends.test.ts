@@ -105,14 +105,13 @@ test("in a direct channel only the peer can be woken, and only with a text", asy
   assert.deepEqual(requests(), [{ target: helper.actorId, message: sent.messageId }]);
   service.sendChannel(ann, direct, "k2", "And?", sent.messageId, [], undefined, []);
   assert.equal(requests().length, 1);
-  assert.deepEqual(changes, [
-    { channelId: direct, directory: false },
-    { channelId: direct, directory: false },
-  ]);
+  const file = { name: "a.txt", type: "text/plain", bytes: new Uint8Array() };
+  service.sendAttachment(ann, direct, "file", file);
+  const announced = { channelId: direct, directory: false };
+  assert.deepEqual(changes, [announced, announced, announced, { channelId: direct }]);
 
   const image = { type: "image/png", bytes: PNG };
   const mention = [{ actorId: helper.actorId, start: 0, end: 7 }];
-  const file = { name: "a.txt", type: "text/plain", bytes: new Uint8Array() };
   const again = (wakes?: string[], picture?: typeof image, mentions?: typeof mention) =>
     service.sendChannel(ann, direct, "k3", "@Helper", undefined, wakes, picture, mentions);
   assert.throws(() => again([ben.actorId]), { message: "channel_denied" });

@@ -156,6 +156,7 @@ export function sendAttachment(
     peerId === null
       ? sendFileToGroup(core, context, channelId, key, body, attachment)
       : sendToPeer(core, context, peerId, key, { body, replyTo: null, wakeIds: [] }, attachment);
+  if (!sent.replayed) core.channels.changed({ channelId });
   return messageView(core, context, sent);
 }
 
@@ -171,15 +172,13 @@ function sendFileToGroup(
   file: ChannelAttachment,
 ): SendResult {
   const payload = ["attachment", channelId, body, file.name, file.type, sha256Hex(file.bytes)];
-  const sent = dedupe(core, context, key, payload, () => {
+  return dedupe(core, context, key, payload, () => {
     core.channels.assertWritable(context, channelId);
     const messageId = insertGroupMessage(core, context, channelId, body, null);
     storeFile(core.database, messageId, file);
     enqueueChannelDelivery(core.database, core.service, context, channelId, messageId, body);
     return { messageId, requestId: null };
   });
-  if (!sent.replayed) core.channels.changed({ channelId });
-  return sent;
 }
 
 /** What the caller sent into a channel under a key, or null. */

@@ -1,69 +1,71 @@
 import assert from "node:assert/strict";
 import { type ChildProcess, fork } from "node:child_process";
 import { once } from "node:events";
-import { cpSync, mkdtempSync, readdirSync, rmSync } from "node:fs";
+import { cpSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { type TestContext, test } from "node:test";
+import { describe, type TestContext, test } from "node:test";
 import { setTimeout } from "node:timers/promises";
 import { openManagedDatabase } from "@quillmoor/sqlite-node/open";
 import { openServerDatabase } from "./server-database.ts";
 import { SERVER_MIGRATIONS } from "./server-migrations.ts";
 import { writeLegacyStores } from "./testing/legacy-stores.ts";
 
-for (const [what, prepare, status] of [
-  ["first open", () => {}, "fresh"],
-  ["migration", writeOlderDatabase, "migrated"],
-  ["import of the older files", writeLegacyStores, "migrated"],
-] as const) {
-  test(`a directory whose opener is killed during the ${what} opens again with nothing lost or doubled`, async (t) => {
-    const template = temporaryDirectory(t);
-    prepare(template);
-    const untouched = join(temporaryDirectory(t), "untouched");
-    cpSync(template, untouched, { recursive: true });
-    const started = performance.now();
-    const expected = await openAndCount(untouched);
-    assert.equal(expected.status, status);
-    const duration = performance.now() - started;
-    const killed = await Promise.all(
-      Array.from({ length: 4 }, async () => {
-        const directory = temporaryDirectory(t);
-        const opener = fork(program, ["open-copies", directory, template]);
-        await once(opener, "message");
-        await setTimeout(Math.random() * duration);
-        await kill(opener);
-        return lastOpened(directory);
-      }),
-    );
-    for (const directory of killed) {
-      assert.deepEqual((await openAndCount(directory)).rows, expected.rows);
-      assert.equal((await openAndCount(directory)).status, "up-to-date");
-    }
-  });
-}
+const KILLS = 4;
 
-test("of two processes that open a directory together one gets it and the other is refused at once", async (t) => {
-  const directory = temporaryDirectory(t);
-  const openers = [1, 2].map(() => fork(program, ["open-when-told", directory]));
-  await Promise.all(openers.map((opener) => once(opener, "message")));
-  const answers = openers.map((opener) => once(opener, "message"));
-  for (const opener of openers) opener.send("open");
-  assert.deepEqual((await Promise.all(answers)).map(([answer]) => answer).sort(), ["ELOCKED", "fresh"]);
-  await Promise.all(openers.map(kill));
-  assert.equal((await openAndCount(directory)).status, "up-to-date");
+// Side by side, because most of their time goes into the start of processes.
+describe("a server directory", { concurrency: true }, () => {
+  for (const [what, prepare, status] of [
+    ["first open", () => {}, "fresh"],
+    ["migration", writeOlderDatabase, "migrated"],
+    ["import of the older files", writeLegacyStores, "migrated"],
+  ] as const) {
+    test(`opens again with nothing lost or doubled when its opener was killed during the ${what}`, async (t) => {
+      const directories = Array.from({ length: KILLS }, () => temporaryDirectory(t));
+      const untouched = temporaryDirectory(t);
+      prepare(untouched);
+      for (const directory of directories) cpSync(untouched, directory, { recursive: true });
+      const openers = await Promise.all(directories.map(startOpener));
+      const started = performance.now();
+      const expected = await openAndCount(untouched);
+      const duration = performance.now() - started;
+      assert.equal(expected.status, status);
+      await Promise.all(
+        openers.map(async (opener) => {
+          opener.send("open");
+          // A new process takes about twice as long as this one, which has run the code before.
+          await setTimeout(Math.random() * 2 * duration);
+          await kill(opener);
+        }),
+      );
+      for (const directory of directories) {
+        assert.deepEqual((await openAndCount(directory)).rows, expected.rows);
+        assert.equal((await openAndCount(directory)).status, "up-to-date");
+      }
+    });
+  }
+
+  test("goes to one of two processes that open it together, and the other is refused at once", async (t) => {
+    const directory = temporaryDirectory(t);
+    const openers = await Promise.all([startOpener(directory), startOpener(directory)]);
+    const answers = openers.map((opener) => once(opener, "message"));
+    for (const opener of openers) opener.send("open");
+    assert.deepEqual((await Promise.all(answers)).map(([answer]) => answer).sort(), ["ELOCKED", "fresh"]);
+    await Promise.all(openers.map(kill));
+    assert.equal((await openAndCount(directory)).status, "up-to-date");
+  });
 });
 
-const program = new URL("./interrupted-open.fixture.ts", import.meta.url);
+async function startOpener(directory: string): Promise<ChildProcess> {
+  const opener = fork(new URL("./interrupted-open.fixture.ts", import.meta.url), [directory]);
+  await once(opener, "message");
+  return opener;
+}
 
 async function kill(opener: ChildProcess): Promise<void> {
   const exit = once(opener, "exit");
   opener.kill("SIGKILL");
   await exit;
-}
-
-function lastOpened(directory: string): string {
-  const numbers = readdirSync(directory).filter((name) => !name.endsWith(".partial"));
-  return join(directory, String(Math.max(...numbers.map(Number))));
 }
 
 /** Old enough to lack channels, which a later migration makes for the messages that it finds. */

@@ -1,5 +1,6 @@
 // Permission checks and reloads of a registry with up to 90,000 grants, held against plain maps and bare statements.
 import { sha256Hex } from "@quillmoor/encoding/digests";
+import { reportComparedTimes } from "@quillmoor/encoding/testing/compared-times";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import { openTestServerDatabase } from "@quillmoor/storage-node/testing/server-database";
 import { createBot } from "../testing/test-actors.ts";
@@ -7,7 +8,6 @@ import { ActorStore } from "./actor-store.ts";
 
 const ACTION = "message.send";
 const CHECKS = 20_000;
-const ROUNDS = 9;
 
 for (const grants of [100, 90_000]) {
   const { actors, context, resources, rows } = registry(grants, 100);
@@ -17,13 +17,13 @@ for (const grants of [100, 90_000]) {
   };
   const find = check((resource) => keyed.get(JSON.stringify(["grant", context.actorId, resource, ACTION])));
   const findActor = check(() => keyed.get(JSON.stringify(["actor", context.actorId])));
-  report(
+  await reportComparedTimes(
     `can, ${grants} grants`,
     check((resource) => actors.can(context, resource, ACTION)),
     find,
     "a map lookup",
   );
-  report(
+  await reportComparedTimes(
     `isCurrent, ${grants} grants`,
     check(() => actors.isCurrent(context)),
     findActor,
@@ -36,7 +36,12 @@ for (const [grants, bots] of [
   [100, 45_000],
 ] as const) {
   const { actors, rows } = registry(grants, bots);
-  report(`reload of ${grants} grants and ${bots} bots`, () => actors.ownerCommitted(), rows, "filling plain maps");
+  await reportComparedTimes(
+    `reload of ${grants} grants and ${bots} bots`,
+    () => actors.ownerCommitted(),
+    rows,
+    "filling plain maps",
+  );
 }
 
 {
@@ -48,7 +53,7 @@ for (const [grants, bots] of [
     for (let count = 0; count < CHECKS; count += 1) one();
   };
   const bare = repeat(() => [select.get(credentialId), sha256Hex(token)]);
-  report(
+  await reportComparedTimes(
     "authenticateSession",
     repeat(() => actors.authenticateSession(token)),
     bare,
@@ -92,20 +97,4 @@ function registry(grants: number, bots: number) {
     return map;
   };
   return { actors, clock, context, database, resources, rows };
-}
-
-/** Prints how much longer the registry takes than the plain code, each at its best of several rounds. */
-function report(what: string, ours: () => unknown, plain: () => unknown, plainly: string): void {
-  let [ourTime, plainTime] = [Number.POSITIVE_INFINITY, Number.POSITIVE_INFINITY];
-  for (let round = 0; round < ROUNDS; round += 1) {
-    plainTime = Math.min(plainTime, time(plain));
-    ourTime = Math.min(ourTime, time(ours));
-  }
-  console.log(`${what}: ${(ourTime / plainTime).toFixed(2)}x ${plainly} (${ourTime.toFixed(2)} ms)`);
-}
-
-function time(action: () => unknown): number {
-  const start = performance.now();
-  action();
-  return performance.now() - start;
 }

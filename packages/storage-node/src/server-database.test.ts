@@ -1,7 +1,8 @@
 import assert from "node:assert/strict";
-import { existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { cpSync, existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { DatabaseSync } from "node:sqlite";
 import { type TestContext, test } from "node:test";
 import type { SqlMigration } from "@quillmoor/sql/contract";
 import { openConnection } from "@quillmoor/sqlite-node/connection";
@@ -101,6 +102,18 @@ for (const [why, migrations, change, outcome] of [
     await owner.close();
   });
 }
+
+test("a database that was left half written at its first open is made anew", async (t) => {
+  const [begun, directory] = [temporaryDirectory(t), temporaryDirectory(t)];
+  const connection = new DatabaseSync(join(begun, "quillmoor-server.sqlite"));
+  // More than the cache holds, so that a part of it is in the file before the commit.
+  connection.exec("PRAGMA cache_size=2; BEGIN; CREATE TABLE begun AS SELECT zeroblob(100000)");
+  cpSync(begun, directory, { recursive: true });
+  connection.close();
+  const owner = await openServerDatabase(directory);
+  assert.equal(owner.outcome.status, "fresh");
+  await owner.close();
+});
 
 test("a file that is no database is refused and left as it is", async (t) => {
   const directory = temporaryDirectory(t);

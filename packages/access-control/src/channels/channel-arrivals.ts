@@ -2,9 +2,9 @@ import { sha256Hex } from "@quillmoor/encoding/digests";
 import { isText, isWholeNumber } from "@quillmoor/encoding/text-rules";
 import { codeError } from "../collaboration/core/fields.ts";
 import { insertActorMessage } from "../collaboration/core/ledger-writes.ts";
-import { externalAuthorId } from "./channel-messages.ts";
 import { callExtensionHook } from "./communication-extension.ts";
 import { type ConnectionCommand, type SourceRow, validText } from "./connection-command.ts";
+import { externalAuthorId } from "./message-views.ts";
 
 const NAME_MAX = 256;
 const TEXT_MAX = 16_384;

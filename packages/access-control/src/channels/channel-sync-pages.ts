@@ -2,8 +2,9 @@ import { sha256Hex } from "@quillmoor/encoding/digests";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import { codeError } from "../collaboration/core/fields.ts";
 import type { ChannelCore } from "./channel-core.ts";
-import { history, messageViews } from "./channel-messages.ts";
+import { history } from "./channel-messages.ts";
 import type { ChannelSyncPage, StoredMessage } from "./channel-records.ts";
+import { messageViews } from "./message-views.ts";
 
 const PAGE_SIZE = 50;
 

@@ -25,6 +25,7 @@ import type {
 } from "./channel-records.ts";
 import * as syncPages from "./channel-sync-pages.ts";
 import type { OutsideSender, PresentationScope } from "./communication-extension.ts";
+import * as views from "./message-views.ts";
 
 /**
  * The channels in which actors talk: direct ones between two actors, and groups with members who come and go.
@@ -156,15 +157,15 @@ export class NativeChannels extends ChannelCore {
   }
 
   message(context: ActorContext, row: StoredMessage, scope?: PresentationScope): ChannelMessageView {
-    return messages.message(this, context, row, scope);
+    return views.message(this, context, row, scope);
   }
 
   linkedHuman(sender: OutsideSender, scope: PresentationScope): string | null {
-    return messages.linkedHuman(this, sender, scope);
+    return views.linkedHuman(this, sender, scope);
   }
 
   authorName(messageId: string, row: Pick<StoredMessage, "author_id" | "author_display_name">): string {
-    return messages.authorName(this, messageId, row);
+    return views.authorName(this, messageId, row);
   }
 
   history(context: ActorContext, id: string, before?: unknown): MessagePage {

@@ -114,6 +114,8 @@ test("what a storage owner commits is published row by row, in whatever order it
   for (const credential of rows) network.acceptCreatedCredential(credential);
   assert.equal(network.authenticateSession(kept!.token)?.actorId, bot.id);
   assert.equal(network.authenticateSession(revoked!.token), null);
+  owner.revokeCredential(kept!.credentialId, "test");
+  assert.equal(network.authenticateSession(kept!.token), null, "a revocation needn't be published");
 
   network.acceptSessionPresentation(bot.id, "Five", 5);
   network.acceptSessionPresentation(bot.id, "Three", 3);

@@ -66,8 +66,11 @@ export function authenticateSession(core: ActorCore, token: unknown): ActorConte
   if (typeof token !== "string" || token.length > 256 || !token.startsWith(start)) return null;
   // The digest covers the whole token, so nothing more of its form needs a check. It is kept in the database alone.
   const credentialId = token.slice(start.length, start.length + UUID_LENGTH);
+  // A revocation counts here at once, even before another thread has announced it.
   const row = core
-    .statement<StoredCredential>("SELECT actor_id, digest, generation, expires_at FROM actor_credentials WHERE id = ?")
+    .statement<StoredCredential>(
+      "SELECT actor_id, digest, generation, expires_at FROM actor_credentials WHERE id = ? AND enabled = 1",
+    )
     .get(credentialId);
   if (!row || !timingSafeEqualBytes(hexToBytes(row.digest), hexToBytes(sha256Hex(token)))) return null;
   const context: ActorContext = Object.freeze({

@@ -143,8 +143,8 @@ test("a command is refused for its shape, then for the caller's role, then for i
 test("a space's name is trimmed, holds 1 to 80 characters and no control characters", () => {
   const { run, ada } = openTeam();
   const name = "n".repeat(80);
-  assert.ok(namesOf(run(ada, { action: "create", name: ` ${name}\u3000` }).directory).includes(name));
-  for (const bad of ["", " ", "\tname", "name\n", "na\u007fme", `${name}n`, 1]) {
+  assert.ok(namesOf(run(ada, { action: "create", name: ` \u0085${name}\u3000` }).directory).includes(name));
+  for (const bad of ["", " \u0085", "\tname", "name\n", "na\u007fme", `${name}n`, 1]) {
     assert.throws(() => run(ada, { action: "create", name: bad as string }), INVALID);
   }
 });

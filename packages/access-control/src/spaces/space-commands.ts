@@ -85,9 +85,9 @@ function create(core: SpaceCore, caller: string, { name }: CommandFields): Space
 }
 
 function spaceName(value: unknown): string {
-  if (!isText(value, { max: Number.POSITIVE_INFINITY, controls: "no C0 or DEL" }))
-    throw new ServerSpaceError("invalid");
-  const name = value.trim();
+  const isPrintable = isText(value, { max: Number.POSITIVE_INFINITY, controls: "no C0 or DEL" });
+  // From the first character that isn't white space to the last. `trim` would leave U+0085.
+  const name = isPrintable ? /[^\s\u0085](?:.*[^\s\u0085])?/su.exec(value)?.[0] : null;
   if (!isText(name, { max: MAX_NAME_LENGTH })) throw new ServerSpaceError("invalid");
   return name;
 }

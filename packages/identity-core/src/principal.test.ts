@@ -61,7 +61,7 @@ for (const [message, inputs] of [
   ],
   [
     "Invalid principal aliases",
-    [null, "al", Array(9).fill("al"), ["al", 1], ["a b"]].map((aliases) => ({ ...alice, aliases })),
+    [null, "al", Array(1), Array(9).fill("al"), ["al", 1], ["a b"]].map((aliases) => ({ ...alice, aliases })),
   ],
 ] as const) {
   test(`what breaks a rule is refused as "${message}"`, () => {

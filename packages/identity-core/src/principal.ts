@@ -63,10 +63,10 @@ function isAttribute(entry: [string, unknown]): entry is [string, string] {
 }
 
 function parseAliases(value: unknown): readonly string[] {
-  if (!Array.isArray(value) || value.length > MAX_ALIASES || !value.every(isSubject)) {
-    throw new Error("Invalid principal aliases");
-  }
-  return Object.freeze([...value]);
+  // Copied first, because `every` would pass over the holes of a list.
+  const aliases = Array.isArray(value) && value.length <= MAX_ALIASES ? [...value] : null;
+  if (!aliases?.every(isSubject)) throw new Error("Invalid principal aliases");
+  return Object.freeze(aliases);
 }
 
 function isRecord(value: unknown): value is Record<string, unknown> {

@@ -58,6 +58,7 @@ test("a projected registry shows a placeholder once it is published, and reserve
 test("malformed reservations are refused", () => {
   const { actors } = openDirectory();
   const malformed = [
+    undefined as never,
     { ...request, alias: "Ada" },
     { ...request, alias: "a".repeat(129) },
     { ...request, loginProvider: "chat" },

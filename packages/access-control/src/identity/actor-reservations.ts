@@ -128,7 +128,8 @@ export function revokeReservations(core: ActorCore, actorId: string): void {
     .run(actorId);
 }
 
-function isReservation({ binding, loginProvider, alias }: HumanReservation): boolean {
+function isReservation(request: HumanReservation | undefined): boolean {
+  const { binding, loginProvider, alias } = request ?? {};
   return (
     isProvider(binding?.provider) &&
     isSubject(binding.subject) &&

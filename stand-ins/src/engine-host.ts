@@ -68,13 +68,15 @@ export class StandInEngineHost implements ExecutionPort {
     for (const event of readHostJournal(journal)) this.#apply(event);
   }
 
-  /** The service that hears of turns from now on. */
-  serve(observer: TurnObserver): void {
+  /** The service that is asked and told of turns from now on. Without one none starts. */
+  serve(observer: TurnObserver | undefined): void {
     this.#observer = observer;
   }
 
   /** Starts a turn from each queued input that is still allowed, and drops the others. */
   startTurns(): void {
+    // A service that closes allows nothing more, which must not cost an input its place.
+    if (!this.#observer) return;
     for (const [queueId, { requestId, binding }] of this.#queue) {
       if (binding.mode === "steer") continue;
       if (this.#isAllowed(requestId, binding)) this.#deliver("started", queueId, this.#nextId("turn"));

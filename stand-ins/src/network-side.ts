@@ -1,6 +1,5 @@
 import { join } from "node:path";
 import { Collaboration } from "@quillmoor/access-control/collaboration/collaboration";
-import type { ExecutionPort } from "@quillmoor/access-control/collaboration/core/types";
 import { ActorStore } from "@quillmoor/access-control/identity/actor-store";
 import { answerPending, serveCommitFence } from "@quillmoor/access-control/identity/commit-fence";
 import { OrchestrationRuntimeClient } from "@quillmoor/access-control/orchestration/orchestration-runtime-client";
@@ -14,7 +13,7 @@ import type { ServerOwnerWorkerData } from "@quillmoor/storage-node/owner-entry"
 import { SERVER_DATABASE } from "@quillmoor/storage-node/server-directory";
 import { type OwnerCalls, WorkerOwner, type WorkerOwnerUnavailable } from "@quillmoor/worker-owner/client";
 import { closeAll } from "@quillmoor/worker-owner/close-all";
-import type { TurnObserver } from "./engine-host.ts";
+import type { StandInEngineHost } from "./engine-host.ts";
 
 export interface NetworkSideOptions {
   /** How the storage behind the service is reached; through the server-core worker if nothing else is said. */
@@ -35,6 +34,7 @@ export class NetworkSide {
   readonly #core: WorkerOwner<ServerCoreMethods>;
   readonly #database: AttachedServerDatabase;
   readonly #storage: OrchestrationRuntimeClient;
+  readonly #host: StandInEngineHost;
   readonly #stopServing: () => void;
   /** What has to hold when an administrative write commits, by the token under which it was sent. */
   readonly #approvals = new Map<number, () => boolean>();
@@ -43,7 +43,7 @@ export class NetworkSide {
   /** Opens the directory, or creates it, and begins to hand requests over to the host. */
   static async open(
     directory: string,
-    host: ExecutionPort & { serve(observer: TurnObserver): void },
+    host: StandInEngineHost,
     options: NetworkSideOptions = {},
   ): Promise<NetworkSide> {
     const identityFence = new SharedArrayBuffer(16);
@@ -68,11 +68,12 @@ export class NetworkSide {
     core: WorkerOwner<ServerCoreMethods>,
     database: string,
     identityFence: SharedArrayBuffer,
-    host: ExecutionPort & { serve(observer: TurnObserver): void },
+    host: StandInEngineHost,
     { storage = coreOrchestrationTransport }: NetworkSideOptions,
   ) {
     const isApproved = (token: number) => this.#approvals.get(token)?.() === true;
     this.#core = core;
+    this.#host = host;
     this.#database = attachServerDatabase(database, () => answerPending(identityFence, isApproved));
     this.#stopServing = serveCommitFence(identityFence, isApproved);
     this.#storage = new OrchestrationRuntimeClient(storage(core, database));
@@ -126,6 +127,7 @@ export class NetworkSide {
 
   close(): Promise<void> {
     return closeAll([
+      () => this.#host.serve(undefined),
       () => this.collaboration.close(),
       () => this.#storage.close(),
       () => this.actors.close(),

@@ -1,0 +1,139 @@
+import { randomUUID } from "node:crypto";
+import { setTimeout as pause } from "node:timers/promises";
+import type {
+  ChannelMessageView,
+  ChannelSummary,
+  MessagePage,
+} from "@quillmoor/access-control/channels/channel-records";
+import type {
+  ExecutionRequestView,
+  ExecutionState,
+  SendResult,
+} from "@quillmoor/access-control/collaboration/core/types";
+import { parsePrincipal } from "@quillmoor/identity-core/principal";
+import type { ActorContext } from "@quillmoor/identity-core/types";
+import type { NetworkSide } from "./network-side.ts";
+
+const BOT_NAME = "Helper";
+const THREAD = "helper-thread";
+const DAY = 86_400_000;
+const LOOK_MS = 50;
+const PAGE = 100;
+
+/** A message that asks for a turn. */
+export interface SentMessage {
+  /** Its place in the ledger. */
+  readonly sequence: number;
+  readonly messageId: string;
+  readonly requestId: string;
+}
+
+/** What the person at the terminal and their bot write to each other. All that it knows comes from the server. */
+export class Conversation {
+  /** The bot, signed in for as long as the program may run. */
+  readonly bot: ActorContext;
+  readonly #network: NetworkSide;
+  #person: ActorContext;
+
+  /** Signs the person in. The first time it also makes the bot. */
+  static async open(network: NetworkSide): Promise<Conversation> {
+    const person = await signIn(network);
+    const { actors, collaboration } = network;
+    const made = actors.list().find(({ createdBy }) => createdBy === person.actorId);
+    const { id: botId } =
+      made ?? (await network.administer(person, (core, fence) => core.createSession(fence, BOT_NAME, person.actorId)));
+    // Said again every time: the first start may have ended in between.
+    await network.setGrant(person, person.actorId, botId, "message.send", true);
+    await network.setGrant(person, person.actorId, botId, "execution.queue", true);
+    await network.setGrant(person, botId, person.actorId, "message.send", true);
+    if (!collaboration.binding(botId)) await collaboration.bind(botId, THREAD, 0, () => {});
+    const { token } = await network.administer(person, (core, fence) =>
+      core.issueCredential(fence, botId, Date.now() + 30 * DAY, person.actorId),
+    );
+    return new Conversation(network, person, actors.authenticateSession(token)!);
+  }
+
+  private constructor(network: NetworkSide, person: ActorContext, bot: ActorContext) {
+    this.#network = network;
+    this.#person = person;
+    this.bot = bot;
+  }
+
+  /** The latest messages. */
+  async latest(): Promise<MessagePage> {
+    const channel = await this.#call<ChannelSummary>("quillmoor/channels/direct/open", { actorId: this.bot.actorId });
+    return this.#call("quillmoor/channels/messages/list", { channelId: channel.id });
+  }
+
+  /** Those of the messages whose requests are still on their way to a turn. */
+  waiting(messages: readonly ChannelMessageView[]): SentMessage[] {
+    return messages.flatMap(({ sequence, messageId, executionRequests = [] }) =>
+      executionRequests
+        .filter(({ requestId }) => WAITING.has(this.#request(requestId).state))
+        .map(({ requestId }) => ({ sequence, messageId, requestId })),
+    );
+  }
+
+  async send(content: string): Promise<SentMessage> {
+    // A login ends after some hours.
+    if (!this.#network.actors.isCurrent(this.#person)) this.#person = await signIn(this.#network);
+    const { messageId, requestId } = await this.#call<SendResult>("send", {
+      targetActorId: this.bot.actorId,
+      content,
+      idempotencyKey: randomUUID(),
+      execution: { mode: "queue" },
+    });
+    const { seq: sequence } = this.#network.collaboration.channels.storedMessage(messageId!)!;
+    return { sequence, messageId: messageId!, requestId: requestId! };
+  }
+
+  /** Tells what becomes of a message until the bot has answered. False when it won't, or is not waited for any more. */
+  async follow(message: SentMessage, tell: (line: string) => void, stop: AbortSignal): Promise<boolean> {
+    const { sequence, messageId, requestId } = message;
+    let told = 0;
+    let seen = sequence;
+    while (!stop.aborted) {
+      const request = this.#request(requestId);
+      // A look may come too late for a state, but the request went through it.
+      const reached = ROAD.findIndex(({ state }) => state === request.state) + 1;
+      for (; told < reached; told += 1) tell(`  #${sequence} ${ROAD[told]!.tell(request)}`);
+      if (request.reason !== null) {
+        tell(`  #${sequence} ${request.state}: ${request.reason}`);
+        return false;
+      }
+      const later = this.#network.collaboration.messages(this.#person, this.bot.actorId, seen, PAGE);
+      const answer = later.find(({ reply_to }) => reply_to === messageId);
+      if (answer) {
+        tell(`${answer.author_display_name}: ${answer.content}`);
+        return true;
+      }
+      seen = later.at(-1)?.seq ?? seen;
+      await pause(LOOK_MS);
+    }
+    return false;
+  }
+
+  #request(id: string): ExecutionRequestView {
+    return this.#network.collaboration.getRequest(this.#person, id);
+  }
+
+  #call<Result>(method: string, params: object): Promise<Result> {
+    return this.#network.collaboration.communicate(this.#person, method, params) as Promise<Result>;
+  }
+}
+
+function signIn(network: NetworkSide): Promise<ActorContext> {
+  const expiresAt = Date.now() + DAY;
+  return network.signIn(
+    parsePrincipal({ provider: "terminal", subject: "person", displayName: "Person at the terminal", expiresAt }),
+  );
+}
+
+/** The states of a request that fares well, in their order, as the terminal tells them. */
+const ROAD: readonly { readonly state: ExecutionState; readonly tell: (request: ExecutionRequestView) => string }[] = [
+  { state: "accepted", tell: () => "accepted: the message is recorded, and with it the request to work on it" },
+  { state: "queued", tell: () => "queued: the engine host has the request" },
+  { state: "injected", tell: ({ turn_id }) => `injected: ${turn_id} has begun with the message` },
+];
+
+const WAITING: ReadonlySet<ExecutionState> = new Set(["accepted", "transferring", "queued"]);

@@ -28,10 +28,14 @@ export function forMessage(core: CrewCore, messageId: string): string | null {
   return work?.id ?? null;
 }
 
-/** Whether crew work took the message over: as new work, or as the answer to a question. */
+/** Whether its bot gets the message as crew work: as new work, or filed under work that it has. */
 export function ownsMessage(core: CrewCore, messageId: string): boolean {
-  const answer = core.sql("SELECT 1 FROM crew_messages WHERE message_id = ? AND answers IS NOT NULL").get(messageId);
-  return answer !== undefined || forMessage(core, messageId) !== null;
+  const filed = core
+    .sql(`
+      SELECT 1 FROM crew_messages AS filing JOIN actors AS reader ON reader.id = filing.recipient_id
+      WHERE filing.message_id = ? AND reader.kind = 'session'`)
+    .get(messageId);
+  return filed !== undefined || forMessage(core, messageId) !== null;
 }
 
 /** Where the group learns how the work goes that one of its messages opened. */

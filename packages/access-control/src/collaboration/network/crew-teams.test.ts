@@ -25,6 +25,10 @@ test("people found teams, let others and their bots in, and look after who is th
   const [{ id: spaceId }] = founded.teams as [CrewTeam];
   assert.deepEqual([founded.teams.length, founded.teams[0]!.name, founded.teams[0]!.openContact], [1, "Office", true]);
   const { code } = await run<{ code: string }>(ann, { action: "invite", spaceId });
+  sides.refused.add(ben.actorId);
+  await assert.rejects(run(ben, { action: "join", code }), { status: 403, code: "actor_action_denied" });
+  assert.equal(ledger.role(spaceId, ben.actorId), null);
+  sides.refused.delete(ben.actorId);
   assert.equal((await run(ben, { action: "join", code })).teams[0]!.role, "member");
   const grown = await run(ann, { action: "addAgent", spaceId, actorId: scout.id });
   assert.deepEqual(

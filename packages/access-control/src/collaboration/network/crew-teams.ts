@@ -3,7 +3,7 @@ import type { CrewTeam } from "../../crews/crew-records.ts";
 import type { CollaborationCore } from "../core/core.ts";
 import { CollaborationError, fields, record, text } from "../core/fields.ts";
 import type { CollaborationSpaces } from "../core/types.ts";
-import { communicate } from "./storage-bridge.ts";
+import { assertCaller, communicate } from "./storage-bridge.ts";
 
 type TeamParams = Readonly<Record<string, unknown>>;
 
@@ -20,6 +20,8 @@ export async function crewTeam(core: CollaborationCore, context: ActorContext, i
   fields(params, ["action", "spaceId", "actorId", "open", "name", "code"]);
   const { spaces } = core.attached;
   if (!spaces) throw new CollaborationError(503, "crew_teams_unavailable");
+  // The spaces know who is who, but not whom this server admits.
+  assertCaller(core, context);
   if (params.action === "create") {
     await spaces.command(context, { action: "create", name: text(params.name, 80) });
     return readTeams(core, context);

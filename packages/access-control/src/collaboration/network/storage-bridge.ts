@@ -44,7 +44,7 @@ const ENDS_MEMBERSHIPS: ReadonlySet<string> = new Set([
   "quillmoor/channels/group/member/set",
 ]);
 
-function assertCaller(core: CollaborationCore, context: ActorContext): void {
+export function assertCaller(core: CollaborationCore, context: ActorContext): void {
   if (core.closed || !core.actors.isCurrent(context)) {
     throw new CollaborationError(401, "actor_authentication_required");
   }

@@ -47,7 +47,7 @@ for (const [why, code, prepare] of [
   ["its grant was revoked", "automation_grant_revoked", (run) => run.revoke(run.automation.grantId)],
   [
     "its person was disabled as a member",
-    "conversation_action_denied",
+    "automation_grant_revoked",
     ({ fixture, ann }) =>
       fixture.database.prepare("INSERT INTO actor_members VALUES (?, 'member', 0)").run(ann.actorId),
   ],
@@ -76,6 +76,14 @@ for (const [why, code, prepare] of [
     }
   });
 }
+
+test("a prompt that is sent again covers nothing that its run has brought", async () => {
+  const run = openRun();
+  const sent = await run.enqueue();
+  const settled = run.ledger.settle(run.key, "completed", { pages: 2 });
+  assert.deepEqual(await run.enqueue(), sent);
+  assert.deepEqual(run.ledger.settle(run.key, "completed"), settled);
+});
 
 test("a prompt goes to the conversation of its grant, under an authority of a run", async () => {
   const run = openRun();

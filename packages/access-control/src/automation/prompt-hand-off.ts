@@ -46,10 +46,12 @@ export async function enqueue(
       execution: { mode: "queue" },
     };
     const service = openCollaboration(core, services, { serverId, hostId: target.environment });
-    const { requestId } = service.sendConversation(context, prompt, null, authorityId, true, key);
+    const { requestId, replayed } = service.sendConversation(context, prompt, null, authorityId, true, key);
     if (requestId === null) throw new AutomationError("automation_input_unavailable", 503);
 
     const inputId = inputIdOf(requestId);
+    // A repeat may come late, and must not cover what the run has brought since.
+    if (replayed) return { requestId, inputId };
     linkInput(core.database, threadId, inputId, authorityId);
     storeRun(core, { ...run, result: { serverId, threadId, inputId } });
     return { requestId, inputId };

@@ -41,7 +41,7 @@ export function attachment(core: AssistantCore, context: ActorContext, params: u
     .sql("SELECT 1 FROM actor_messages WHERE id = ? AND author_id = ? AND target_id = ?")
     .get(messageId, ownerId, actorId);
   if (!isOwnersMessage) fail();
-  return filePiece(core.database, messageId, input.offset);
+  return filePiece(core.database, messageId, input.offset ?? 0);
 }
 
 export function reply(core: AssistantCore, context: ActorContext, params: unknown): SendResult {

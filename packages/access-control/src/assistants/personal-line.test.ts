@@ -74,8 +74,9 @@ test("an assistant reads its owner's files to the end, however large a channel t
   const { assistants, ann, bot, write } = openLine();
   const size = 9 * 1024 * 1024 + 5;
   const messageId = write(ann, bot, "Large", new Uint8Array(size).fill(7));
-  const read = (offset?: number, id = messageId) => assistants.registry.attachment(bot, { messageId: id, offset })!;
-  const chunks = [read()];
+  const read = (offset?: number | null, id = messageId) =>
+    assistants.registry.attachment(bot, { messageId: id, offset })!;
+  const chunks = [read(null)];
   while (chunks.at(-1)!.next !== null) chunks.push(read(chunks.at(-1)!.next!));
   const bytes = Buffer.concat(chunks.map(({ base64 }) => Buffer.from(base64, "base64")));
   assert.ok(bytes.equals(Buffer.alloc(size, 7)));

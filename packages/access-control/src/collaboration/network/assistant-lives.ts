@@ -61,7 +61,9 @@ async function admitEnvironment(
   const { presetId, environment } = record(params);
   const isPreset = method.endsWith("/create") && presetId === "personal-assistant" && environment === undefined;
   const requested = isPreset ? { kind: "local" } : environment;
-  if (typeof requested !== "object" || requested === null) throw new CollaborationError(400, "invalid_input");
+  if (typeof requested !== "object" || requested === null || Array.isArray(requested)) {
+    throw new CollaborationError(400, "invalid_input");
+  }
   if (host?.validateEnvironment) {
     await host.validateEnvironment(requested, context);
   } else if (JSON.stringify(requested) !== '{"kind":"local"}') {

@@ -36,6 +36,17 @@ test("an assistant reads its owner's conversations, and each read is recorded be
   const unseen = { reference: encodeConversationRef(foreign) };
   await assert.rejects(run("conversations/history", unseen, bot), { code: "conversation_action_denied" });
   await assert.rejects(run("conversations/list", { query: "x".repeat(257) }, bot), { code: "invalid_field" });
+
+  const { storage, clock } = sides;
+  const communicate = storage.communicate.bind(storage);
+  storage.communicate = (request) => {
+    // The owner's authority lasts for a quarter of this.
+    if (request.method === "personal-assistant/finish") clock.time += 60_000;
+    return communicate(request);
+  };
+  await assert.rejects(run("conversations/list", {}, bot), { code: "conversation_action_denied" });
+  storage.communicate = communicate;
+  clock.time = Date.now();
   sides.host.during("readBounded", () => run("revoke"));
   await assert.rejects(run("conversations/history", { reference }, bot), { code: "personal_assistant_denied" });
 });

@@ -1,7 +1,7 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { AssistantReadAuthority } from "../../assistants/assistant-records.ts";
 import { discover, readConversation } from "../conversations/conversation-proxy.ts";
-import { conversation, conversationAllowed } from "../core/access.ts";
+import { allowedConversations, conversation, conversationDenied, isAdmitted } from "../core/access.ts";
 import { CollaborationError, fields, record, text } from "../core/fields.ts";
 import type { AssistantCall } from "./assistant-routing.ts";
 import { communicate } from "./storage-bridge.ts";
@@ -18,12 +18,12 @@ export async function ownerConversations(call: AssistantCall): Promise<unknown> 
   const { core } = call;
   return readAsOwner(call, { operation: "conversations.list" }, async (owner) => {
     const listing = await discover(core, owner, query, cursor, undefined);
-    return () => ({
-      ...listing,
-      conversations: listing.conversations.filter(({ ref }) =>
-        conversationAllowed(core, owner, ref, "conversation.discover"),
-      ),
-    });
+    return () => {
+      // An authority that has run out would leave nothing of the listing, as if the owner had no conversations.
+      if (!isAdmitted(core, owner)) throw conversationDenied();
+      const conversations = allowedConversations(core, owner, listing.conversations, "conversation.discover");
+      return { ...listing, conversations };
+    };
   });
 }
 

@@ -8,7 +8,8 @@ import { randomNumbers } from "@quillmoor/access-control/testing/random-numbers"
 import { type Crowd, gatherCrowd, readReceipts } from "./testing/crowd.ts";
 import { createDirectory, hostEvents, TestServer } from "./testing/test-server.ts";
 
-const SECONDS = Number(process.env.QUILLMOOR_LOAD_SECONDS ?? 5);
+/** How long its servers live, all together. */
+const SECONDS = Number(process.env.QUILLMOOR_LOAD_SECONDS ?? 3);
 const CROWD = 6;
 const LIFE_MAX_MS = 2000;
 
@@ -19,11 +20,12 @@ test("whoever writes to a busy server that is killed again and again, each messa
   await first.network.close();
 
   const random = randomNumbers(1);
-  const end = Date.now() + SECONDS * 1000;
   let kills = 0;
-  for (; Date.now() < end; kills += 1) {
+  for (let lived = 0; lived < SECONDS * 1000; kills += 1) {
+    const life = random(LIFE_MAX_MS);
+    lived += life;
     // Every other time only the server-core worker ends, and its process because of that.
-    await runFor(random(LIFE_MAX_MS), directory, crowd, kills % 2 === 0 ? "SIGKILL" : "SIGTERM");
+    await runFor(life, directory, crowd, kills % 2 === 0 ? "SIGKILL" : "SIGTERM");
   }
 
   const server = await TestServer.start(directory);

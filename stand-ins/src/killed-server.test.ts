@@ -75,7 +75,7 @@ const onceMore = rows
 const original = createDirectory({ after });
 const people = await introducePeople(original);
 
-suite("nothing is lost or done twice when the server is killed", { concurrency: true }, () => {
+suite("nothing is lost or done twice when the server is killed", { concurrency: 4 }, () => {
   for (const { when, mode, forgets = false, recovery, ...journey } of [...rows, ...onceMore]) {
     test(when, async (t) => {
       const directory = createDirectory(t, original);

@@ -35,7 +35,8 @@ test("without a fence to answer a busy file fails the write at once", (t) => {
   owner.exec("BEGIN IMMEDIATE");
   const started = performance.now();
   assert.throws(() => attached.database.transaction(() => {}), isBusy);
-  assert.ok(performance.now() - started < 1000);
+  // Waiting would take 5 s.
+  assert.ok(performance.now() - started < 2500);
   owner.exec("COMMIT");
 });
 

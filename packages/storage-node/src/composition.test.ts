@@ -34,6 +34,7 @@ for (const [message, input] of [
   ["Invalid Server migration identity", { canonical: [{ version: 1, name: "a\0b", sql: "SELECT 1" }] }],
   // A list with a hole in it
   ["Invalid Server migration identity", { canonical: Array(2) }],
+  ["Invalid Server extension families", { extensions: null }],
   ["Invalid Server extension family id", { extensions: [{ ...notes, id: "core" }] }],
   ["Invalid Server extension family id", { extensions: [notes, { ...notes, objectPrefix: "other_" }] }],
   ["Invalid Server extension object prefix", { extensions: [{ ...notes, objectPrefix: "schema_notes_" }] }],

@@ -35,7 +35,7 @@ export function createServerMigrationComposition(input: ServerMigrationCompositi
     throw new Error("Invalid Server migration composition");
   }
   const canonical = copyChain(input.canonical);
-  const extensions = copyFamilies(input.extensions ?? []);
+  const extensions = copyFamilies(input.extensions);
   const alternates = copyAlternates(input.alternates, canonical, extensions);
   const hash = contractHash(canonical, alternates, extensions);
   if (input.expectedHash !== undefined && input.expectedHash !== hash) {
@@ -83,7 +83,7 @@ function isSql(value: unknown): boolean {
   return typeof value === "string" && value.trim() !== "";
 }
 
-function copyFamilies(families: readonly ServerExtensionFamily[]): readonly ServerExtensionFamily[] {
+function copyFamilies(families: readonly ServerExtensionFamily[] = []): readonly ServerExtensionFamily[] {
   if (!Array.isArray(families) || families.length > MAX_FAMILIES) throw new Error("Invalid Server extension families");
   const ids = new Set([CORE_FAMILY]);
   const prefixes: string[] = [];

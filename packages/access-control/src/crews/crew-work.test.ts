@@ -161,7 +161,13 @@ test("under open work a bot writes to whom the work answers to, and they to it",
 });
 
 test("a person's next message answers the bot's question and opens no work", () => {
-  const { crew, work, ben, writer } = openOffice();
+  const { crew, fixture, work, ben, writer } = openOffice();
+  const past = crew.dispatch(ben, writer).workId;
+  crew.reply(writer, ben, past, "Was that it?", true);
+  work.finish(writer, past);
+  for (const table of ["crew_work", "crew_messages"]) {
+    fixture.database.exec(`UPDATE ${table} SET created_at = created_at - ${7 * DAY}`);
+  }
   const { workId } = crew.dispatch(ben, writer);
   const older = crew.reply(writer, ben, workId, "How long?", true);
   crew.reply(writer, ben, workId, "In which language?", true);

@@ -73,8 +73,9 @@ export function answerOpenQuestion(
 ): boolean {
   const spaceId = crewSpace(core, context, botId);
   if (spaceId === null) return false;
-  const named = core.sql<OpenQuestion>(`${SELECT_OPEN_QUESTIONS} AND question.message_id = ?`);
-  const latest = core.sql<OpenQuestion>(`${SELECT_OPEN_QUESTIONS} ORDER BY question.seq DESC LIMIT 1`);
+  const named = core.sql<OpenQuestion>(`${SELECT_OPEN_QUESTIONS} AND question.message_id = ?4`);
+  const latest = core.sql<OpenQuestion>(`
+    ${SELECT_OPEN_QUESTIONS} AND question.seq > ${BEFORE_OPEN_WORK} ORDER BY question.seq DESC LIMIT 1`);
   const question =
     (replyTo === null ? undefined : named.get(context.actorId, botId, spaceId, replyTo)) ??
     latest.get(context.actorId, botId, spaceId);
@@ -101,9 +102,20 @@ const SELECT_OPEN_QUESTIONS = `
   FROM crew_messages AS question
   CROSS JOIN crew_work AS work ON work.id = question.work_id
   CROSS JOIN actor_messages AS message ON message.id = question.message_id
-  WHERE question.recipient_id = ? AND question.asks = 1
-    AND work.assignee_id = ? AND work.space_id = ? AND work.state = 'open'
+  WHERE question.recipient_id = ?1 AND question.asks = 1
+    AND work.assignee_id = ?2 AND work.space_id = ?3 AND work.state = 'open'
     AND message.author_id = work.assignee_id AND ${NO_ANSWER}`;
+
+/**
+ * The last filing for the person that is older than all open work of the bot, so that years of closed work cost a
+ * message nothing. A day is left for clocks that are put back.
+ */
+const BEFORE_OPEN_WORK = `
+  coalesce((
+    SELECT seq FROM crew_messages
+    WHERE recipient_id = ?1 AND created_at < coalesce((
+      SELECT min(created_at) - 86400000 FROM crew_work WHERE assignee_id = ?2 AND state = 'open'), 9e15)
+    ORDER BY seq DESC LIMIT 1), 0)`;
 
 /** What was filed for the caller after a place in the filing order. */
 export function replies(core: CrewCore, { actorId }: ActorContext, after: unknown): CrewReply[] {

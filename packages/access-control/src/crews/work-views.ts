@@ -100,12 +100,13 @@ const SELECT_INBOX = `
     waiting AS (
       SELECT question.work_id, max(question.seq), message.author_id, message.content, message.created_at
       FROM crew_messages AS question
-      JOIN actor_messages AS message ON message.id = question.message_id
+      CROSS JOIN crew_work AS asking ON asking.id = question.work_id AND asking.state = 'open'
+      CROSS JOIN actor_messages AS message ON message.id = question.message_id
       WHERE question.recipient_id = ?1 AND question.asks = 1 AND ${NO_ANSWER}
       GROUP BY question.work_id)
   ${SELECT_WORK}, waiting.author_id AS askedBy, waiting.content AS question, waiting.created_at AS askedAt
   FROM crew_work AS work
-  LEFT JOIN waiting ON waiting.work_id = work.id AND work.state = 'open'
+  LEFT JOIN waiting ON waiting.work_id = work.id
   WHERE (work.state = 'open' OR work.closed_at >= ?2)
     AND work.space_id IN place
     AND (work.requester_id = ?1 OR work.space_id IN own_place OR work.id IN filed)

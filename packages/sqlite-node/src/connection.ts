@@ -19,7 +19,6 @@ export function openConnection(path: string, readOnly = false): DatabaseSync {
   if (readOnly) return connection;
   try {
     if (writesFile) chmodSync(path, 0o600);
-    connection.exec(`PRAGMA busy_timeout=${BUSY_TIMEOUT_MS}`);
     switchToWriteAheadLog(connection);
     return connection;
   } catch (error) {

@@ -2,7 +2,7 @@ import { lstatSync, rmdirSync } from "node:fs";
 import { DatabaseSync } from "node:sqlite";
 
 /** A directory at a lock's path is a lease of an older form of lock; this long after its last renewal it is void. */
-export const LEGACY_OWNER_LEASE_EXPIRED_MS = 60_000;
+const LEGACY_OWNER_LEASE_EXPIRED_MS = 60_000;
 
 /** Callers branch on `code`, here as on the far side of a worker's port. */
 export class FileLocked extends Error {

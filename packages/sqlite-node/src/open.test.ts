@@ -230,19 +230,25 @@ test("a store whose owner is killed at any moment opens again whole and migrated
   }
 });
 
-test("processes that open a missing store together all succeed", async (t) => {
-  const directory = makeDirectory(t);
-  const owners = Array.from({ length: 3 }, () => startOwner("open-on-demand", directory));
-  t.after(() => {
-    for (const owner of owners) owner.kill();
+for (const [what, version] of [
+  ["a missing", 0],
+  ["an older", 2],
+] as const) {
+  test(`processes that open ${what} store together all succeed, with one backup at most`, async (t) => {
+    const directory = makeDirectory(t);
+    const owners = Array.from({ length: 3 }, () => startOwner("open-on-demand", directory));
+    t.after(() => {
+      for (const owner of owners) owner.kill();
+    });
+    await Promise.all(owners.map((owner) => once(owner, "message")));
+    for (let round = 0; round < 25; round += 1) {
+      const path = join(directory, String(round), "store.sqlite");
+      if (version > 0) open(path, { migrations: numbersChain.slice(0, version) });
+      const answers = owners.map((owner) => once(owner, "message"));
+      for (const owner of owners) owner.send(String(round));
+      for (const [answer] of await Promise.all(answers)) assert.match(answer, /^(fresh|migrated|up-to-date)$/);
+      assert.deepEqual(read(path, "SELECT sum(n) FROM numbers"), [MIGRATED_SUM]);
+      assert.ok(readdirSync(join(path, "..")).filter((name) => name.includes(".pre-v")).length <= 1);
+    }
   });
-  await Promise.all(owners.map((owner) => once(owner, "message")));
-  for (let round = 0; round < 40; round += 1) {
-    const answers = owners.map((owner) => once(owner, "message"));
-    for (const owner of owners) owner.send(String(round));
-    for (const [answer] of await Promise.all(answers)) assert.match(answer, /^(fresh|migrated|up-to-date)$/);
-    assert.deepEqual(read(join(directory, String(round), "store.sqlite"), "SELECT sum(n) FROM numbers"), [
-      MIGRATED_SUM,
-    ]);
-  }
-});
+}

@@ -139,17 +139,13 @@ function verifyProjection(connection: DatabaseSync, { chain }: Plan, minimumVers
 }
 
 function completeStore(connection: DatabaseSync, plan: Plan): ManagedDatabaseOutcome {
-  const { path, chain } = plan;
+  const { chain } = plan;
   const found = lookAtStore(connection, plan);
-  let recovery = found.recovery;
-  if (found.adoption) {
-    recovery = beginRecovery(connection, path, chain, recovery);
-    adopt(connection, plan, found.adoption);
-  } else if (found.applied < chain.length) {
-    if (found.holdsData) recovery = beginRecovery(connection, path, chain, unfinished(found));
-    applyMigrations(connection, chain, plan.validate);
-  }
-  if (found.applied < chain.length) validateHistory(connection, chain);
+  const mustChange = found.applied < chain.length;
+  const recovery = mustChange && found.holdsData ? secureBackup(connection, plan) : found.recovery;
+  if (found.adoption) adopt(connection, plan, found.adoption);
+  else if (mustChange) applyMigrations(connection, chain, plan.validate);
+  if (mustChange) validateHistory(connection, chain);
   plan.validate(connection);
   const cleaned = recovery === null || cleanUp(plan, recovery);
   return {
@@ -203,9 +199,16 @@ function readStore(connection: DatabaseSync, plan: Plan): Found {
   return { status, applied, holdsData: holdsTables || ledgered, recovery, adoption };
 }
 
-/** The backup of a run that has finished says nothing of what was written since: the next change needs a new one. */
-function unfinished({ recovery, applied }: Found): RecoveryPoint | null {
-  return recovery && applied < recovery.targetVersion ? recovery : null;
+/** Under the write lock: of several openers at work on a store one takes the backup, the others find it in the journal. */
+function secureBackup(connection: DatabaseSync, { path, chain }: Plan): RecoveryPoint | null {
+  return transaction(connection, () => {
+    const applied = validateHistory(connection, chain);
+    const recovery = readRecovery(path, chain, applied);
+    if (applied === chain.length) return recovery;
+    // The backup of a run that has finished says nothing of what was written since: this change needs a new one.
+    const unfinished = recovery !== null && applied < recovery.targetVersion;
+    return beginRecovery(path, chain, unfinished ? recovery : null);
+  });
 }
 
 /** How a file that predates the ledger becomes a ledgered one. */

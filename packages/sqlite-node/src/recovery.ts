@@ -33,8 +33,6 @@ export function createBackup(connection: DatabaseSync, path: string, targetVersi
     return backupPath;
   } catch (error) {
     rmSync(backupPath, { force: true });
-    // Of many openers at once, one that is done may have pruned this copy while it was written.
-    if (isFileError(error, "ENOENT")) return createBackup(connection, path, targetVersion);
     throw error;
   }
 }
@@ -57,7 +55,8 @@ export function pruneBackups(path: string, keep: number, currentBackup: string):
     .map((name) => ({ name, stamp: BACKUP_TAIL.exec(name.slice(prefix.length))?.[1] }))
     .filter((backup) => backup.stamp !== undefined)
     .sort((left, right) => (left.stamp! < right.stamp! ? 1 : left.stamp! > right.stamp! ? -1 : 0));
-  for (const { name } of backups.slice(keep - 1)) rmSync(join(dirname(path), name));
+  // Another opener that is done may be deleting the same ones.
+  for (const { name } of backups.slice(keep - 1)) rmSync(join(dirname(path), name), { force: true });
 }
 
 export function journalPath(path: string): string {
@@ -140,22 +139,19 @@ function isPendingMigration(value: unknown, name: string): value is PendingMigra
   );
 }
 
-/** Makes sure of a backup and notes it in the journal; only then may the schema change. */
+/**
+ * Makes sure of a backup and notes it in the journal; only then may the schema change. `existing` is what `readRecovery`
+ * has just found. The caller may hold the store's write lock, so the copy is taken over a connection of its own.
+ */
 export function beginRecovery(
-  connection: DatabaseSync,
   path: string,
   migrations: readonly PreparedMigration[],
   existing: RecoveryPoint | null,
 ): RecoveryPoint | null {
-  if (existing) {
-    withReadOnlyDatabase(existing.backupPath, (backup) => {
-      validateHistory(backup, migrations);
-      assertIntact(backup);
-    });
-  }
+  if (path === ":memory:") return null;
   const targetVersion = migrations.length;
-  const backupPath = existing?.backupPath ?? createBackup(connection, path, targetVersion);
-  if (backupPath === null) return null;
+  const backupPath =
+    existing?.backupPath ?? withReadOnlyDatabase(path, (store) => createBackup(store, path, targetVersion)!);
   const record: PendingMigrationRecord = { backup: basename(backupPath), targetVersion };
   durableJson(journalPath(path), record);
   return { backupPath, targetVersion };

@@ -5,7 +5,7 @@ import { SqliteLifecycleError } from "./errors.ts";
 import { hasLedger, recordMigration } from "./migrations.ts";
 import { transaction } from "./sql-database.ts";
 
-export const RETIRED_PREFIX = "retired-into:";
+const RETIRED_PREFIX = "retired-into:";
 
 const TARGET = /^[A-Za-z0-9._-]{1,128}$/;
 

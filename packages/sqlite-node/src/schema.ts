@@ -35,7 +35,7 @@ export function normalizeDefinition(sql: string): string {
     .replace(/('[^']*'|"[^"]*")|\s+/g, (_, quoted?: string) => quoted ?? "");
 }
 
-export function sameDefinition(left: SchemaObject, right: SchemaObject): boolean {
+function sameDefinition(left: SchemaObject, right: SchemaObject): boolean {
   return (
     left.type === right.type &&
     left.name === right.name &&

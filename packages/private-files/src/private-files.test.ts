@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
-import { chmodSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync } from "node:fs";
+import { execFileSync } from "node:child_process";
+import { chmodSync, mkdtempSync, readdirSync, readFileSync, rmSync, type Stats, statSync, symlinkSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, test } from "node:test";
@@ -27,6 +28,13 @@ test("a replaced file holds the new text, privately, and leaves nothing else beh
     readdirSync(directory).filter((name) => name.endsWith(".tmp")),
     [],
   );
+});
+
+test("a pipe in the place of a file is judged at once", { skip: process.platform === "win32" }, () => {
+  const pipe = join(directory, "pipe");
+  execFileSync("mkfifo", [pipe]);
+  const refuse = (stats: Stats) => assert.ok(stats.isFile(), "no file");
+  assert.throws(() => readPrivateFile(pipe, refuse), { message: "no file" });
 });
 
 test("a link is not read, and a missing file is null", () => {

@@ -1,7 +1,6 @@
 import {
   closeSync,
   constants,
-  existsSync,
   fstatSync,
   fsyncSync,
   lstatSync,
@@ -15,8 +14,10 @@ import {
 import { dirname } from "node:path";
 
 const windows = process.platform === "win32";
-// Windows knows no such flag; its links are found by the look at the path.
+// Windows knows neither flag; its links are found by the look at the path.
 const NO_FOLLOW = constants.O_NOFOLLOW ?? 0;
+// A pipe in the place of a file would keep its opener waiting for a writer.
+const NO_WAIT = constants.O_NONBLOCK ?? 0;
 
 /** Creates an empty file that only its user may read. False when the name is taken. */
 export function createPrivateFile(path: string): boolean {
@@ -48,7 +49,7 @@ export function isPrivatePath(path: string): boolean {
 export function readPrivateFile(path: string, accept: (stats: Stats) => void): Buffer | null {
   let handle: number;
   try {
-    handle = openSync(path, constants.O_RDONLY | NO_FOLLOW);
+    handle = openSync(path, constants.O_RDONLY | NO_FOLLOW | NO_WAIT);
   } catch (error) {
     if (isFileError(error, "ENOENT")) return null;
     throw error;
@@ -67,6 +68,11 @@ export function readPrivateFile(path: string, accept: (stats: Stats) => void): B
   } finally {
     closeSync(handle);
   }
+}
+
+/** Writes a new file that only its user may read; it has reached the disk once this returns. */
+export function writePrivateFile(path: string, content: string | Uint8Array): void {
+  writeFileSync(path, content, { flag: "wx", mode: 0o600, flush: true });
 }
 
 /** Opened for writing too, since Windows flushes no other handle. */
@@ -91,12 +97,11 @@ function syncHandle(handle: number): void {
 export function replacePrivateFile(path: string, text: string): void {
   const temporary = `${path}.${crypto.randomUUID()}.tmp`;
   try {
-    writeFileSync(temporary, text, { flag: "wx", mode: 0o600 });
-    syncFile(temporary);
+    writePrivateFile(temporary, text);
     renameSync(temporary, path);
     syncDirectory(dirname(path));
   } finally {
-    if (existsSync(temporary)) rmSync(temporary);
+    rmSync(temporary, { force: true });
   }
 }
 

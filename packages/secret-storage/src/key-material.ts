@@ -1,11 +1,11 @@
-import { linkSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
+import { linkSync, mkdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import {
   isFileError,
   isPrivateFile,
   readPrivateFile,
   syncDirectory,
-  syncFile,
+  writePrivateFile,
 } from "@quillmoor/private-files/private-files";
 
 /** Raw key bytes by name. Whoever stores a key first wins, and everyone gets the stored bytes. */
@@ -35,7 +35,7 @@ export function fileKeyMaterial(directory: string): KeyMaterialStore {
   };
 }
 
-export function validateKeyName(name: string): string {
+function validateKeyName(name: string): string {
   if (!KEY_NAME.test(name) || name.includes("..")) throw new TypeError("Invalid key name");
   return name;
 }
@@ -61,8 +61,7 @@ function storeKey(directory: string, name: string, bytes: Uint8Array): void {
   const path = join(directory, name);
   const temporary = `${path}.${crypto.randomUUID()}.tmp`;
   try {
-    writeFileSync(temporary, bytes, { flag: "wx", mode: 0o600 });
-    syncFile(temporary);
+    writePrivateFile(temporary, bytes);
     linkSync(temporary, path);
   } catch (error) {
     // Another writer was first, and its key stands.

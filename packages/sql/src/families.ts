@@ -10,7 +10,7 @@ import {
 import { hasTable } from "./tables.ts";
 
 export const FAMILY_ID = /^[a-z][a-z0-9-]{0,63}$/;
-export const LEDGER_TABLE = /^schema_[a-z][a-z0-9_]{0,62}$/;
+const LEDGER_TABLE = /^schema_[a-z][a-z0-9_]{0,62}$/;
 
 /** A chain beside the database's main one, numbered from 1 on its own. */
 export interface MigrationFamily {

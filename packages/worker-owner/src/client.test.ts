@@ -8,6 +8,7 @@ import { type TestContext, test } from "node:test";
 import { Worker } from "node:worker_threads";
 import type { FixtureMethods, StartData } from "./client.fixture.ts";
 import { ownerEntry, WorkerOwner, type WorkerOwnerOptions, WorkerOwnerUnavailable } from "./client.ts";
+import { serializeError } from "./protocol.ts";
 
 const entry = new URL("./client.fixture.ts", import.meta.url);
 
@@ -66,6 +67,12 @@ test("an error keeps its name, message and fields, and its class when the caller
   assert.equal(await owner.call.echo("still there"), "still there");
 });
 
+test("an error can be sent whatever its thrower made of it", () => {
+  const odd = Object.assign(new Error("Odd"), { name: () => "a function", code: "E1", retry: () => {} });
+  assert.deepEqual(structuredClone(serializeError(odd)).fields, { code: "E1" });
+  assert.deepEqual(serializeError(Object.create(null)).fields, {});
+});
+
 for (const [why, call, message] of [
   ["has no such method", "constructor", "Unknown owner method constructor"],
   ["can't send the result", "answerFunction", /could not be cloned/],
@@ -87,7 +94,7 @@ test("a call fails alone when its argument can't be sent or too many wait", asyn
   );
   const held = [owner.call.hold(), owner.call.echo(2)];
   await assert.rejects(owner.call.letGo(), { message: "Ledger is busy" });
-  // Only the close's own worker end can settle the held calls now.
+  // The worker was never asked to close, so its end is all that the held calls can hear of.
   await assert.rejects(owner.close(), { message: "Ledger is busy" });
   for (const call of held) await assert.rejects(call, { message: "Ledger stopped" });
 });

@@ -40,7 +40,7 @@ export function serializeError(thrown: unknown): SerializedError {
       // What can't cross the port stays behind; the rest still tells the caller what happened.
     }
   }
-  return { name: thrown.name, message: thrown.message, fields };
+  return { name: textOf(thrown.name), message: textOf(thrown.message), fields };
 }
 
 function textOf(thrown: unknown): string {

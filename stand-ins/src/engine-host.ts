@@ -1,4 +1,4 @@
-import { appendFileSync, existsSync, readFileSync } from "node:fs";
+import { appendFileSync, existsSync, readFileSync, statSync, truncateSync } from "node:fs";
 import type { Collaboration } from "@quillmoor/access-control/collaboration/collaboration";
 import { inputIdOf } from "@quillmoor/access-control/collaboration/core/input-origins";
 import type {
@@ -75,13 +75,22 @@ export class StandInEngineHost implements ExecutionPort {
 
   /** Starts a turn from each queued input that is still allowed, and drops the others. */
   startTurns(): void {
+    while (this.startNextTurn());
+  }
+
+  /** Starts a turn from the first queued input that is still allowed. Answers whether there was one. */
+  startNextTurn(): boolean {
     // A service that closes allows nothing more, which must not cost an input its place.
-    if (!this.#observer) return;
+    if (!this.#observer) return false;
     for (const [queueId, { requestId, binding }] of this.#queue) {
       if (binding.mode === "steer") continue;
-      if (this.#isAllowed(requestId, binding)) this.#deliver("started", queueId, this.#nextId("turn"));
-      else this.#record({ kind: "discarded", queueId, requestId });
+      if (this.#isAllowed(requestId, binding)) {
+        this.#deliver("started", queueId, this.#nextId("turn"));
+        return true;
+      }
+      this.#record({ kind: "discarded", queueId, requestId });
     }
+    return false;
   }
 
   /** Loses what it was handed, as a host does whose files are gone. */
@@ -135,7 +144,14 @@ export class StandInEngineHost implements ExecutionPort {
   }
 
   #record(event: HostEvent): void {
-    appendFileSync(this.#journal, `${JSON.stringify(event)}\n`);
+    const size = statSync(this.#journal, { throwIfNoEntry: false })?.size ?? 0;
+    try {
+      appendFileSync(this.#journal, `${JSON.stringify(event)}\n`);
+    } catch (error) {
+      // A full disk may have taken a part of the line, and the next event would continue it.
+      truncateSync(this.#journal, size);
+      throw error;
+    }
     this.#apply(event);
     this.#options.onEvent?.(event);
   }

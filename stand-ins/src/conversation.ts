@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { setTimeout as pause } from "node:timers/promises";
+import { styleText } from "node:util";
 import type {
   ChannelMessageView,
   ChannelSummary,
@@ -34,6 +35,7 @@ export class Conversation {
   readonly bot: ActorContext;
   readonly #network: NetworkSide;
   #person: ActorContext;
+  #look: Promise<void> | undefined;
 
   /** Signs the person in. The first time it also makes the bot. */
   static async open(network: NetworkSide): Promise<Conversation> {
@@ -90,15 +92,16 @@ export class Conversation {
   /** Tells what becomes of a message until the bot has answered. False when it won't, or is not waited for any more. */
   async follow(message: SentMessage, tell: (line: string) => void, stop: AbortSignal): Promise<boolean> {
     const { sequence, messageId, requestId } = message;
+    const tellState = (text: string) => tell(styleText("dim", `  #${sequence} ${text}`));
     let told = 0;
     let seen = sequence;
     while (!stop.aborted) {
       const request = this.#request(requestId);
       // A look may come too late for a state, but the request went through it.
       const reached = ROAD.findIndex(({ state }) => state === request.state) + 1;
-      for (; told < reached; told += 1) tell(`  #${sequence} ${ROAD[told]!.tell(request)}`);
+      for (; told < reached; told += 1) tellState(ROAD[told]!.tell(request));
       if (request.reason !== null) {
-        tell(`  #${sequence} ${request.state}: ${request.reason}`);
+        tellState(`${request.state}: ${request.reason}`);
         return false;
       }
       const later = this.#network.collaboration.messages(this.#person, this.bot.actorId, seen, PAGE);
@@ -108,9 +111,17 @@ export class Conversation {
         return true;
       }
       seen = later.at(-1)?.seq ?? seen;
-      await pause(LOOK_MS);
+      await this.#nextLook();
     }
     return false;
+  }
+
+  /** The same for everything that is followed, so that all is told in the order in which it was sent. */
+  #nextLook(): Promise<void> {
+    this.#look ??= pause(LOOK_MS).then(() => {
+      this.#look = undefined;
+    });
+    return this.#look;
   }
 
   #request(id: string): ExecutionRequestView {

@@ -6,7 +6,7 @@ const { stdin, stdout } = process;
 export class Screen {
   /** What the person writes, until Ctrl-C or the end of the input. */
   readonly lines: AsyncIterable<string>;
-  readonly #interface: Interface;
+  readonly #interface: LineEditor;
   /** An output that can't be drawn over gets no prompt: it would end up in the middle of everything. */
   #hasPrompt = stdout.isTTY && process.env.TERM !== "dumb";
 
@@ -17,7 +17,7 @@ export class Screen {
       terminal: this.#hasPrompt,
       prompt,
       signal: stop,
-    });
+    }) as LineEditor;
     // Asked for now, so that it has everything that is written before somebody reads it.
     this.lines = this.#interface[Symbol.asyncIterator]();
     if (!this.#hasPrompt) return;
@@ -35,12 +35,16 @@ export class Screen {
       console.log(text);
       return;
     }
-    const { rows } = this.#interface.getCursorPos();
-    moveCursor(stdout, 0, -rows);
+    moveCursor(stdout, 0, -this.#interface.getCursorPos().rows);
     cursorTo(stdout, 0);
     clearScreenDown(stdout);
-    // The prompt is drawn anew that many rows higher, where it has begun so far.
-    stdout.write(text + "\n".repeat(rows + 1));
+    stdout.write(`${text}\n`);
+    this.#interface.prevRows = 0;
     this.#interface.prompt(true);
   }
+}
+
+interface LineEditor extends Interface {
+  /** How many rows further up the written line begins when it is drawn anew. Node.js gets it wrong after a paste. */
+  prevRows: number;
 }

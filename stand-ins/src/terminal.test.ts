@@ -1,0 +1,82 @@
+import assert from "node:assert/strict";
+import { type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { text } from "node:stream/consumers";
+import { test } from "node:test";
+import { fileURLToPath } from "node:url";
+import { createDirectory } from "./testing/test-server.ts";
+
+const PROGRAM = fileURLToPath(import.meta.resolve("./terminal.ts"));
+
+test("a message that was interrupted on its way has its answer after the next start, before the new one", async (t) => {
+  const directory = createDirectory(t);
+  const first = start("--directory", directory);
+  const ended = once(first, "exit");
+  first.stdin.end("Good morning");
+  await untilWritten(first, "#1 accepted");
+  first.kill("SIGINT");
+  const [, signal] = await ended;
+  assert.equal(signal, null, "it ends by itself");
+
+  const { output, errors, code } = await run(["--directory", directory], "Are you there?\n");
+  const answers = output.split("\n").filter((line) => line.startsWith("Helper: "));
+  assert.equal(answers.length, 2, output);
+  assert.match(answers[0]!, /"Good morning"/);
+  assert.match(answers[1]!, /"Are you there\?"/);
+  assert.match(output, /accepted.*queued.*injected/s);
+  assert.deepEqual({ errors, code }, { errors: "", code: 0 });
+});
+
+test("whoever can't be let in is told why in one line", async (t) => {
+  const parent = createDirectory(t);
+  const [open, file, others] = ["open", "file", "others"].map((name) => join(parent, name)) as [string, string, string];
+  writeFileSync(file, "");
+  mkdirSync(others);
+  writeFileSync(join(others, "notes.txt"), "");
+  const owner = start("--directory", open);
+  const ended = once(owner, "exit");
+  await untilWritten(owner, "This is the Quillmoor server");
+
+  for (const [directory, reason] of [
+    [open, "another process has it open"],
+    [file, "there is a file in its place"],
+    [others, "it holds other files, and a server needs a directory of its own"],
+  ] as const) {
+    assert.deepEqual(await run(["--directory", directory], ""), {
+      output: "",
+      errors: `The server directory ${directory} can't be opened: ${reason}.\n`,
+      code: 1,
+    });
+  }
+  owner.stdin.end();
+  assert.deepEqual(await ended, [0, null]);
+});
+
+function start(...args: string[]): ChildProcessWithoutNullStreams {
+  return spawn(process.execPath, [PROGRAM, ...args]);
+}
+
+async function run(args: string[], input: string): Promise<{ output: string; errors: string; code: number | null }> {
+  const program = start(...args);
+  program.stdin.end(input);
+  const [output, errors, [code]] = await Promise.all([
+    text(program.stdout),
+    text(program.stderr),
+    once(program, "exit"),
+  ]);
+  return { output, errors, code };
+}
+
+/** Keeps reading, since the program would wait for whoever stops. */
+function untilWritten(program: ChildProcessWithoutNullStreams, expected: string): Promise<void> {
+  const { promise, resolve, reject } = Promise.withResolvers<void>();
+  let output = "";
+  program.stdout.setEncoding("utf8").on("data", (piece) => {
+    output += piece;
+    if (output.includes(expected)) resolve();
+  });
+  program.once("exit", () => reject(new Error(`The program ended after ${output}`)));
+  return promise;
+}

@@ -36,13 +36,9 @@ export function requireHuman(core: AutomationCore, context: ActorContext): void 
   if (!isHuman) throw new AutomationError("automation_human_authority_required", 403);
 }
 
-/** Whoever was disabled as a member is as little let in as a disabled actor. */
 export function isCurrentHuman(core: AutomationCore, actorId: string, generation: number): boolean {
   const human = core
-    .sql(`
-      SELECT 1 FROM actors
-      WHERE id = ? AND kind = 'human' AND enabled = 1 AND generation = ?
-        AND NOT EXISTS (SELECT 1 FROM actor_members WHERE actor_id = actors.id AND enabled = 0)`)
+    .sql("SELECT 1 FROM actors WHERE id = ? AND kind = 'human' AND enabled = 1 AND generation = ?")
     .get(actorId, generation);
   return human !== undefined;
 }

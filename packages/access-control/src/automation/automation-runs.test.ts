@@ -66,11 +66,6 @@ for (const [why, end] of [
     "belongs to a person who is no longer let in",
     ({ fixture, ann }) => fixture.actors.setEnabled(ann.actorId, false, "test"),
   ],
-  [
-    "belongs to a person who was disabled as a member",
-    ({ fixture, ann }) =>
-      fixture.database.prepare("INSERT INTO actor_members VALUES (?, 'member', 0)").run(ann.actorId),
-  ],
 ] as readonly [string, (office: TestAutomations, grantId: string) => void][]) {
   test(`an automation is switched off by its next occurrence when its grant ${why}`, () => {
     const office = openTestAutomations();

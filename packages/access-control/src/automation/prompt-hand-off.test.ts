@@ -47,7 +47,7 @@ for (const [why, code, prepare] of [
   ["its grant was revoked", "automation_grant_revoked", (run) => run.revoke(run.automation.grantId)],
   [
     "its person was disabled as a member",
-    "automation_grant_revoked",
+    "conversation_action_denied",
     ({ fixture, ann }) =>
       fixture.database.prepare("INSERT INTO actor_members VALUES (?, 'member', 0)").run(ann.actorId),
   ],

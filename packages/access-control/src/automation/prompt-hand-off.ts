@@ -50,10 +50,9 @@ export async function enqueue(
     if (requestId === null) throw new AutomationError("automation_input_unavailable", 503);
 
     const inputId = inputIdOf(requestId);
-    // A repeat may come late, and must not cover what the run has brought since.
-    if (replayed) return { requestId, inputId };
     linkInput(core.database, threadId, inputId, authorityId);
-    storeRun(core, { ...run, result: { serverId, threadId, inputId } });
+    // A repeat may come late, and must not cover what the run has brought since.
+    if (!replayed) storeRun(core, { ...run, result: { serverId, threadId, inputId } });
     return { requestId, inputId };
   });
 }

@@ -41,12 +41,6 @@ export class CrewCore {
   }
 }
 
-/** Where the caller's messages to the bot are the crew's business: in the bot's space, if they are a person there. */
-export function crewSpace(core: CrewCore, context: ActorContext, botId: string): string | null {
-  const spaceId = core.contact.botSpace(botId);
-  return spaceId !== null && core.isHuman(context) && core.isMember(spaceId, context.actorId) ? spaceId : null;
-}
-
 export const SELECT_WORK = `
   SELECT work.id, work.space_id AS spaceId, work.assignee_id AS assigneeId, work.requester_id AS requesterId,
     work.parent_id AS parentId, work.root_id AS rootId, work.origin, work.message_id AS messageId, work.state,

@@ -101,20 +101,10 @@ test("the line between an owner and their bot stays private until the owner disp
   assert.deepEqual(work.list(own), []);
   crew.say(cleo, own, "For the crew");
   fixture.clock.time += 1;
-  const { workId } = crew.dispatch(ben, own);
+  crew.dispatch(ben, own);
   assert.deepEqual(
     work.list(own).map(({ requesterId }) => requesterId),
     [cleo.actorId, ben.actorId],
-  );
-  // The bot reads both its line and its work, and must find each message in one of them.
-  crew.reply(ben, own, workId, "One thing more");
-  assert.deepEqual(
-    assistants.registry.ownMessages(own, { after: 0 }).map(({ content, crewWork }) => [content, crewWork]),
-    [
-      ["Between us", false],
-      ["Do it", true],
-      ["One thing more", true],
-    ],
   );
 });
 
@@ -189,28 +179,6 @@ test("a person's next message answers the bot's question and opens no work", () 
   assert.equal(work.list(writer).length, 1);
   crew.say(ben, writer, "Something else");
   assert.equal(work.list(writer).length, 2);
-});
-
-test("a dispatch is new work and answers nothing, though the bot has asked something", () => {
-  const { crew, work, ben, writer } = openOffice();
-  const { workId } = crew.dispatch(ben, writer);
-  crew.reply(writer, ben, workId, "How long?", true);
-  crew.dispatch(ben, writer);
-  assert.equal(work.list(writer).length, 2);
-  assert.deepEqual(work.replies(writer, 0), []);
-  assert.equal(work.inbox(ben)[0]!.waiting?.content, "How long?");
-});
-
-test("a question stays behind in the space that its bot has left", () => {
-  const { crew, work, space, ann, ben, writer } = openOffice();
-  crew.reply(writer, ben, crew.dispatch(ben, writer).workId, "How long?", true);
-  crew.leave(space, writer);
-  crew.space("Workshop", ann, [ben, writer]);
-  const messageId = crew.say(ben, writer, "Something new");
-  assert.deepEqual(
-    work.list(writer).map((item) => item.messageId),
-    [messageId],
-  );
 });
 
 test("an open question comes before everything else in the inbox, however old it is", () => {

@@ -28,14 +28,10 @@ export function forMessage(core: CrewCore, messageId: string): string | null {
   return work?.id ?? null;
 }
 
-/** Whether its bot gets the message as crew work: as new work, or filed under work that it has. */
+/** Whether crew work took the message over: as new work, or as the answer to a question. */
 export function ownsMessage(core: CrewCore, messageId: string): boolean {
-  const filed = core
-    .sql(`
-      SELECT 1 FROM crew_messages AS filing JOIN actors AS reader ON reader.id = filing.recipient_id
-      WHERE filing.message_id = ? AND reader.kind = 'session'`)
-    .get(messageId);
-  return filed !== undefined || forMessage(core, messageId) !== null;
+  const answer = core.sql("SELECT 1 FROM crew_messages WHERE message_id = ? AND answers IS NOT NULL").get(messageId);
+  return answer !== undefined || forMessage(core, messageId) !== null;
 }
 
 /** Where the group learns how the work goes that one of its messages opened. */

@@ -1,7 +1,7 @@
 import { isWholeNumber } from "@quillmoor/encoding/text-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { CrewRoute } from "../collaboration/core/types.ts";
-import { type CrewCore, crewSpace, denied, holds, invalidInput, namedWork } from "./crew-core.ts";
+import { type CrewCore, denied, holds, invalidInput, namedWork } from "./crew-core.ts";
 import type { CrewReply, WorkRow } from "./crew-records.ts";
 import { ancestors, chain } from "./work-chain.ts";
 
@@ -62,7 +62,7 @@ export function file(
 
 /**
  * Takes what a person writes to a bot as the answer to its question: the one that the message replies to, or else the
- * latest. Answers whether there was one. What the bot has asked in a space that it left is past: it can't go on there.
+ * latest. Answers whether there was one.
  */
 export function answerOpenQuestion(
   core: CrewCore,
@@ -71,15 +71,13 @@ export function answerOpenQuestion(
   messageId: string,
   replyTo: string | null,
 ): boolean {
-  const spaceId = crewSpace(core, context, botId);
-  if (spaceId === null) return false;
-  const named = core.sql<OpenQuestion>(`${SELECT_OPEN_QUESTIONS} AND question.message_id = ?4`);
+  if (!core.isHuman(context) || core.contact.botSpace(botId) === null) return false;
+  const named = core.sql<OpenQuestion>(`${SELECT_OPEN_QUESTIONS} AND question.message_id = ?3`);
   const latest = core.sql<OpenQuestion>(`
     ${SELECT_OPEN_QUESTIONS} AND question.seq > ${BEFORE_OPEN_WORK} ORDER BY question.seq DESC LIMIT 1`);
   const question =
-    (replyTo === null ? undefined : named.get(context.actorId, botId, spaceId, replyTo)) ??
-    latest.get(context.actorId, botId, spaceId);
-  if (!question) return false;
+    (replyTo === null ? undefined : named.get(context.actorId, botId, replyTo)) ?? latest.get(context.actorId, botId);
+  if (!question || !core.isMember(question.spaceId, context.actorId)) return false;
   file(core, messageId, botId, question.workId, question.workId, false, question.messageId);
   return true;
 }
@@ -87,6 +85,7 @@ export function answerOpenQuestion(
 interface OpenQuestion {
   readonly messageId: string;
   readonly workId: string;
+  readonly spaceId: string;
 }
 
 /** Answers are filed for who asked, after the question: what leads to them without an index of their own. */
@@ -98,13 +97,12 @@ export const NO_ANSWER = `
 
 /** What a bot asks a person under its open work. */
 const SELECT_OPEN_QUESTIONS = `
-  SELECT question.message_id AS messageId, work.id AS workId
+  SELECT question.message_id AS messageId, work.id AS workId, work.space_id AS spaceId
   FROM crew_messages AS question
   CROSS JOIN crew_work AS work ON work.id = question.work_id
   CROSS JOIN actor_messages AS message ON message.id = question.message_id
   WHERE question.recipient_id = ?1 AND question.asks = 1
-    AND work.assignee_id = ?2 AND work.space_id = ?3 AND work.state = 'open'
-    AND message.author_id = work.assignee_id AND ${NO_ANSWER}`;
+    AND work.assignee_id = ?2 AND work.state = 'open' AND message.author_id = work.assignee_id AND ${NO_ANSWER}`;
 
 /**
  * The last filing for the person that is older than all open work of the bot, so that years of closed work cost a

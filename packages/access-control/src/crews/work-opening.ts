@@ -2,7 +2,7 @@ import { randomUUID } from "@quillmoor/encoding/digests";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import { changed } from "@quillmoor/sql/contract";
 import { codedError } from "../collaboration/core/fields.ts";
-import { type CrewCore, crewSpace, denied, heldWork } from "./crew-core.ts";
+import { type CrewCore, denied, heldWork } from "./crew-core.ts";
 import type { WorkRow } from "./crew-records.ts";
 import { workFor } from "./opening-messages.ts";
 
@@ -36,7 +36,7 @@ export function open(
 
 /** What a member writes to a bot of their space is work for it, unless the bot is their own: that line is private. */
 export function openForDirect(core: CrewCore, context: ActorContext, targetActorId: string, messageId: string): void {
-  if (crewSpace(core, context, targetActorId) === null || isOwnAssistant(core, context, targetActorId)) return;
+  if (!isCrewMessage(core, context, targetActorId) || isOwnAssistant(core, context, targetActorId)) return;
   openOnce(core, context, targetActorId, messageId);
 }
 
@@ -47,7 +47,7 @@ export function openForGroupMention(
   targetActorId: string,
   messageId: string,
 ): boolean {
-  if (crewSpace(core, context, targetActorId) === null) return false;
+  if (!isCrewMessage(core, context, targetActorId)) return false;
   openOnce(core, context, targetActorId, messageId);
   return true;
 }
@@ -70,6 +70,11 @@ export function start(core: CrewCore, { actorId }: ActorContext): string {
 export function finish(core: CrewCore, context: ActorContext, workId: unknown): void {
   const { id } = heldWork(core, context, workId);
   core.sql("UPDATE crew_work SET state = 'closed', closed_at = ? WHERE id = ?").run(core.now(), id);
+}
+
+function isCrewMessage(core: CrewCore, context: ActorContext, targetActorId: string): boolean {
+  const spaceId = core.contact.botSpace(targetActorId);
+  return spaceId !== null && core.isHuman(context) && core.isMember(spaceId, context.actorId);
 }
 
 function isOwnAssistant(core: CrewCore, { actorId }: ActorContext, targetActorId: string): boolean {

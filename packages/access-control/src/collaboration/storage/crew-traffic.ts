@@ -1,7 +1,6 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { CollaborationCore } from "../core/core.ts";
 import { CollaborationError, fields, record, text } from "../core/fields.ts";
-import type { CrewPass } from "../core/types.ts";
 import { sendChannel } from "./channel-sends.ts";
 import { send } from "./direct-messages.ts";
 
@@ -15,18 +14,15 @@ export function crewDispatch(
   fields(submitted, ["targetActorId", "content", "idempotencyKey", "parentWorkId"]);
   const { content, idempotencyKey, parentWorkId } = submitted;
   const targetActorId = text(submitted.targetActorId);
-  const { messageId } = send(core, context, { targetActorId, content, idempotencyKey }, undefined, OWN_RIGHTS);
+  const { messageId, replayed } = send(core, context, { targetActorId, content, idempotencyKey });
+  // A member's message has opened its work on arrival. Under other work only a bot can open some, which is checked.
+  const isOpened = replayed || parentWorkId === undefined;
   const { crewWork } = core;
-  // A repeated dispatch has its work already.
-  const workId = crewWork.forMessage(messageId!) ?? crewWork.open(context, targetActorId, messageId!, parentWorkId);
+  const workId =
+    (isOpened ? crewWork.forMessage(messageId!) : null) ??
+    crewWork.open(context, targetActorId, messageId!, parentWorkId);
   return { messageId: messageId!, workId, work: crewWork.view(context, workId) };
 }
-
-/**
- * Adds nothing to what the sender may do. But a message with a pass is the business of whoever gave it: a dispatch is
- * new work, and never the answer to what the bot has asked.
- */
-const OWN_RIGHTS: CrewPass = { allows: () => false };
 
 /** Says something under open work, where it began if both sides are still there. It opens none and spends no budget. */
 export function crewMessage(core: CollaborationCore, context: ActorContext, body: unknown): { messageId: string } {

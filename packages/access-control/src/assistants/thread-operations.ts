@@ -1,5 +1,5 @@
 import { parseConversationRef } from "@quillmoor/appserver-protocol/collaboration";
-import { canonicalDigest } from "@quillmoor/encoding/canonical";
+import { canonicalDigest } from "@quillmoor/encoding/canonical-digest";
 import { randomUUID } from "@quillmoor/encoding/digests";
 import { isWholeNumber } from "@quillmoor/encoding/text-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";

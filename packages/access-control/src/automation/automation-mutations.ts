@@ -1,4 +1,4 @@
-import { canonicalDigest } from "@quillmoor/encoding/canonical";
+import { canonicalDigest } from "@quillmoor/encoding/canonical-digest";
 import { automationText } from "./automation.ts";
 import type { AutomationCore } from "./automation-core.ts";
 import { AutomationError } from "./automation-error.ts";

@@ -1,4 +1,4 @@
-import { canonicalDigest } from "@quillmoor/encoding/canonical";
+import { canonicalDigest } from "@quillmoor/encoding/canonical-digest";
 import { randomUUID } from "@quillmoor/encoding/digests";
 import type { LedgerCore } from "./ledger-core.ts";
 

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { canonicalDigest } from "./canonical.ts";
+import { canonicalDigest } from "./canonical-digest.ts";
 import { canonicalJson } from "./canonical-json.ts";
 
 test("equal values have one text, whatever the order of their members", () => {

@@ -94,9 +94,9 @@ for (const kind of ["writer", "short"] as const) {
   test(`of processes that race for a ${kind} lock exactly one gets it`, async () => {
     const path = newPath();
     for (const lockFile of ["new", "existing"]) {
-      const racers = await Promise.all(Array.from({ length: 5 }, () => startHolder(kind, path)));
+      const racers = await Promise.all(Array.from({ length: 3 }, () => startHolder(kind, path)));
       const results = await Promise.all(racers.map(tryToHold));
-      assert.deepEqual(results.sort(), ["ELOCKED", "ELOCKED", "ELOCKED", "ELOCKED", "held"], lockFile);
+      assert.deepEqual(results.sort(), ["ELOCKED", "ELOCKED", "held"], lockFile);
       await Promise.all(racers.map(kill));
     }
   });

@@ -139,14 +139,10 @@ function verifyProjection(connection: DatabaseSync, { chain }: Plan, minimumVers
 }
 
 function completeStore(connection: DatabaseSync, plan: Plan): ManagedDatabaseOutcome {
-  const { chain } = plan;
+  const { chain, validate } = plan;
   const found = lookAtStore(connection, plan);
-  const mustChange = found.applied < chain.length;
-  const recovery = mustChange && found.holdsData ? secureBackup(connection, plan) : found.recovery;
-  if (found.adoption) adopt(connection, plan, found.adoption);
-  else if (mustChange) applyMigrations(connection, chain, plan.validate);
-  if (mustChange) validateHistory(connection, chain);
-  plan.validate(connection);
+  const recovery = found.applied < chain.length ? bringUpToDate(connection, plan, found) : found.recovery;
+  validate(connection);
   const cleaned = recovery === null || cleanUp(plan, recovery);
   return {
     status: found.status,
@@ -155,6 +151,15 @@ function completeStore(connection: DatabaseSync, plan: Plan): ManagedDatabaseOut
     movedAsidePaths: [],
     ...(!cleaned && { maintenanceWarnings: ["backup-cleanup-failed"] }),
   };
+}
+
+/** Returns the backup from before, if there was anything to save. */
+function bringUpToDate(connection: DatabaseSync, plan: Plan, { holdsData, adoption }: Found): RecoveryPoint | null {
+  const recovery = holdsData ? secureBackup(connection, plan) : null;
+  if (adoption) adopt(connection, plan, adoption);
+  else applyMigrations(connection, plan.chain, plan.validate);
+  validateHistory(connection, plan.chain);
+  return recovery;
 }
 
 /** What the store held when it was opened. */

@@ -45,6 +45,7 @@ test("a text that is no reference parses to null", () => {
     `${PREFIX}srv/t/u`,
     `${PREFIX}srv/`,
     `${PREFIX}srv/%zz`,
+    `${PREFIX}srv/\ud83d`,
     "https://x.test/open",
     "https://",
     `HTTPS://x.test/open?conversation=${inLink}`,

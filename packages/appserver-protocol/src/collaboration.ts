@@ -54,7 +54,8 @@ export function parseConversationRef(text: unknown): ConversationRef | null {
   if (typeof text !== "string") return null;
   try {
     const reference = referenceText(text.trim());
-    if (!reference.startsWith(PREFIX)) return null;
+    // With half a surrogate pair, what is read here could not be written as a reference again.
+    if (!reference.startsWith(PREFIX) || !reference.isWellFormed()) return null;
     const parts = reference.slice(PREFIX.length).split("/");
     if (parts.length !== 2) return null;
     const [serverId, threadId] = parts.map(decodeURIComponent);

@@ -97,6 +97,22 @@ test("a request goes on waiting when only this service fails", async (t) => {
   assert.deepEqual(outcome(id), ["queued", null]);
 });
 
+test("an input that the engine host didn't take is offered again, though the storage could not note it", async (t) => {
+  const { service, host, storage, ask, outcome } = await openDelivery(t);
+  const id = ask("Hello");
+  host.add = async () => {
+    t.mock.method(storage, "updateExecution").mock.mockImplementationOnce(() => {
+      return Promise.reject(new Error("Orchestration storage queue is full"));
+    });
+    return null;
+  };
+  await service.pump();
+  assert.deepEqual(outcome(id), ["transferring", null]);
+  Reflect.deleteProperty(host, "add");
+  await service.pump();
+  assert.deepEqual(outcome(id), ["queued", null]);
+});
+
 test("an input that may have been handed over never is again", async (t) => {
   const { service, host, storage, ask, outcome, called } = await openDelivery(t);
   const [failed, crashed] = [ask("One"), ask("Two")];

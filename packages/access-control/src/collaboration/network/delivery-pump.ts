@@ -14,6 +14,8 @@ export class DeliveryState {
   pass: Promise<void> | undefined;
   /** The row id of the last request whose turn it was. */
   cursor = 0;
+  /** Requests that the engine host did not take, for as long as the ledger could not be told. */
+  readonly untaken = new Set<string>();
   readonly pacing: DeliveryPacing;
   readonly reconciliation: ReceiptReconciliation;
   readonly diagnostics: ConversationFailureDiagnostics;

@@ -34,7 +34,7 @@ export class RequestHandOff {
 
   #phase: "binding" | "receipt" | "authorization" | "cancel" | "add" | "steer" = "binding";
   #binding: ExecutionBinding | undefined;
-  /** Whether nobody but this service has touched the request yet. */
+  /** Whether the engine host has nothing of the request, and never had. */
   #isWaiting = false;
 
   constructor(core: CollaborationCore, storage: ExecutionStorage, found: ExecutionRequestRow) {
@@ -72,13 +72,17 @@ export class RequestHandOff {
     // A closed service allows nothing, which is no reason to reject anything.
     if (core.closed) return;
     const current = request(core, found.id)!;
-    this.#isWaiting = current.state === "accepted" && !receipt;
+    this.#isWaiting = !receipt && this.#isUntaken(current);
     if (!allowed(core, current)) return this.#withdraw(receipt);
     if (this.#isWaiting) return this.#handOver();
     if (!receipt) return this.#write("unknown", "handoff_unconfirmed");
     if (receipt.state === "discarded") return this.#write("rejected", "queue_discarded", receipt);
     if (receipt.state !== "queued") return this.#write("unknown", "engine_outcome_unknown", receipt);
     await this.#follow(receipt);
+  }
+
+  #isUntaken({ id, state }: ExecutionRequestRow): boolean {
+    return state === "accepted" || (state === "transferring" && this.#core.delivery.untaken.has(id));
   }
 
   #findBinding(): ExecutionBinding {
@@ -141,10 +145,21 @@ export class RequestHandOff {
     if (core.closed) return this.#write("accepted");
 
     this.#phase = "add";
+    this.#isWaiting = false;
+    core.delivery.untaken.delete(id);
     const receipt = await core.execution.add(this.#binding!, id, text, () => allowed(core, request(core, id)!));
-    // The host took nothing, so the request goes on waiting; after a restart too, if the service closes just now.
-    if (!receipt) return this.#write("accepted");
+    if (!receipt) return this.#putBack();
     if (!core.closed) await this.#follow(receipt);
+  }
+
+  /** The host took nothing, so the request goes on waiting; after a restart too, if the service closes just now. */
+  async #putBack(): Promise<void> {
+    const { untaken } = this.#core.delivery;
+    this.#isWaiting = true;
+    // Until the ledger says so too, only this tells the request from one that may have been handed over.
+    untaken.add(this.#found.id);
+    await this.#write("accepted");
+    untaken.delete(this.#found.id);
   }
 
   /** The engine host holds the input in its queue. */
@@ -167,7 +182,7 @@ export class RequestHandOff {
 
     if (this.#phase === "binding" || this.#phase === "receipt") return;
     // Permissions that can't be read now, or a storage that is busy, say nothing about the request.
-    if (this.#phase === "authorization" && this.#isWaiting) return;
+    if (this.#isWaiting) return;
     if (isProtocolFailure(code)) return this.#reconcile();
     await this.#write("unknown", "engine_outcome_unknown");
   }

@@ -1,11 +1,11 @@
 import { appendFileSync, existsSync, readFileSync, statSync, truncateSync } from "node:fs";
 import type { Collaboration } from "@quillmoor/access-control/collaboration/collaboration";
-import { inputIdOf } from "@quillmoor/access-control/collaboration/core/input-origins";
 import type {
   ExecutionBinding,
   ExecutionPort,
   ExecutionReceipt,
-} from "@quillmoor/access-control/collaboration/core/types";
+} from "@quillmoor/access-control/collaboration/core/execution-port";
+import { inputIdOf } from "@quillmoor/access-control/collaboration/core/input-origins";
 
 /** What happens in the host, as it stands in its journal, one event a line. */
 export type HostEvent =

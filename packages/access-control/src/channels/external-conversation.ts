@@ -3,12 +3,9 @@ import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import type { ServerDatabaseHandle } from "@quillmoor/storage-node/types";
 import { RESOURCE_MAX } from "../collaboration/core/access.ts";
+import type { ExecutionBinding } from "../collaboration/core/execution-port.ts";
 import { CollaborationError } from "../collaboration/core/fields.ts";
-import type {
-  CollaborationService,
-  ConversationDeliveryReceipt,
-  ExecutionBinding,
-} from "../collaboration/core/types.ts";
+import type { CollaborationService, ConversationDeliveryReceipt } from "../collaboration/core/types.ts";
 import { ActorStore } from "../identity/actor-store.ts";
 import type { ThreadSpaceAccess } from "../identity/thread-access.ts";
 import { storageCollaboration } from "../orchestration/storage-collaboration.ts";

@@ -6,7 +6,8 @@ import { ActorStore } from "../identity/actor-store.ts";
 import { ScriptedEngineHost } from "../testing/scripted-engine-host.ts";
 import { openTestCollaboration, openTwoSides } from "../testing/test-collaboration.ts";
 import { Collaboration } from "./collaboration.ts";
-import type { AttachedCrewContact, AttachedCrewWork, ExecutionPort } from "./core/types.ts";
+import type { AttachedCrewContact, AttachedCrewWork } from "./core/attached-parts.ts";
+import type { ExecutionPort } from "./core/execution-port.ts";
 
 for (const [why, port] of [
   ["null", null],

@@ -13,20 +13,57 @@ import * as conversationSends from "./conversations/conversation-sends.ts";
 import * as tools from "./conversations/conversation-tools.ts";
 import * as delegations from "./conversations/delegation-authorities.ts";
 import * as budgets from "./conversations/delegation-budgets.ts";
+import * as admissions from "./conversations/execution-admission.ts";
 import * as executions from "./conversations/execution-authority.ts";
 import * as handoffs from "./conversations/orchestration-handoffs.ts";
 import * as views from "./conversations/orchestration-view.ts";
 import * as references from "./conversations/reference-context.ts";
+import { type UsageSubmission, usageSubmission } from "./conversations/usage-submissions.ts";
 import * as access from "./core/access.ts";
 import { assistantThreadGuard } from "./core/assistant-line.ts";
+import type {
+  AssistantThreads,
+  AttachedCrewContact,
+  AttachedCrewWork,
+  CollaborationSpaces,
+  CrewPass,
+  PersonalAssistantHost,
+} from "./core/attached-parts.ts";
 import type { Execution } from "./core/authority-queries.ts";
 import { type CollaborationCapabilities, capabilities } from "./core/capabilities.ts";
 import * as deliveries from "./core/conversation-deliveries.ts";
 import { CollaborationCore } from "./core/core.ts";
+import type {
+  CollaborationSubmission,
+  ConversationCreationResult,
+  ConversationListing,
+  ConversationSuggestions,
+  ExecutionBinding,
+  ExecutionPort,
+  MetadataDiscovery,
+  RunBinding,
+} from "./core/execution-port.ts";
 import * as origins from "./core/input-origins.ts";
 import * as lookups from "./core/request-lookups.ts";
 import * as bindings from "./core/run-bindings.ts";
-import type * as types from "./core/types.ts";
+import type {
+  ActorMessageRow,
+  AssistantThreadGuard,
+  AssistantThreadSend,
+  ChannelGroupInput,
+  ChannelMemberView,
+  ChannelSyncRequest,
+  CollaborationService,
+  ConversationDeliveryReceipt,
+  ConversationLookup,
+  CreationReceipts,
+  ExecutionRequestView,
+  ExecutionStorage,
+  InboxRow,
+  InputOrigin,
+  ReadConversationOwner,
+  SendResult,
+} from "./core/types.ts";
 import * as assistants from "./network/assistant-routing.ts";
 import * as cancellation from "./network/cancellation.ts";
 import { command } from "./network/command.ts";
@@ -45,23 +82,24 @@ import * as messages from "./storage/message-lookups.ts";
  * The service through which people and agents message each other, ask each other to work and reach the conversations
  * of the engine host. It records every message and request, and checks every step against the actor registry.
  *
- * Beside the engine host it proxies conversations and hands requests over. Inside the serial writer of the server
- * database, without a host that works, it runs one communication command after the other.
+ * This class is the front door: each method names the room behind it. `storage/` works inside the serial writer of the
+ * server database, which runs one communication command after the other. `conversations/` and `network/` work beside
+ * the engine host, and `core/` is what all of them use.
  */
-export class Collaboration implements types.CollaborationService {
+export class Collaboration implements CollaborationService {
   readonly #core: CollaborationCore;
 
   /** `source` is a handle of the server database, or the path of a file of this store's own. */
   constructor(
     source: ServerDatabaseHandle | string,
     actors: ActorStore,
-    executionPort?: types.ExecutionPort,
+    executionPort?: ExecutionPort,
     now: () => number = Date.now,
     admittedActor: (actorId: string) => boolean = () => true,
-    executionStorage?: types.ExecutionStorage,
+    executionStorage?: ExecutionStorage,
     resourceAccess: (context: ActorContext, ref: ConversationRef) => boolean = () => true,
-    creationReceipts?: types.CreationReceipts,
-    readConversationOwner?: types.ReadConversationOwner,
+    creationReceipts?: CreationReceipts,
+    readConversationOwner?: ReadConversationOwner,
   ) {
     this.#core = new CollaborationCore(this, {
       source,
@@ -81,6 +119,11 @@ export class Collaboration implements types.CollaborationService {
     });
   }
 
+  /** Hands requests over every half second, until the service closes. */
+  start(): void {
+    pump.start(this.#core);
+  }
+
   close(): Promise<void> {
     return this.#core.close();
   }
@@ -88,6 +131,8 @@ export class Collaboration implements types.CollaborationService {
   get available(): boolean {
     return !this.#core.closed;
   }
+
+  // What the service stands on
 
   get database(): SqlDatabase {
     return this.#core.database;
@@ -121,7 +166,7 @@ export class Collaboration implements types.CollaborationService {
     return this.#core.port !== undefined;
   }
 
-  get execution(): types.ExecutionPort {
+  get execution(): ExecutionPort {
     return this.#core.execution;
   }
 
@@ -136,32 +181,32 @@ export class Collaboration implements types.CollaborationService {
   // Parts that the host attaches
 
   /** Answers how to detach it again, as the other two do. */
-  attachAssistantThreads(threads: types.AssistantThreads): () => void {
+  attachAssistantThreads(threads: AssistantThreads): () => void {
     return this.#core.attach("assistantThreads", threads, "Thread command owner already attached");
   }
 
-  attachPersonalAssistantHost(host: types.PersonalAssistantHost): () => void {
+  attachPersonalAssistantHost(host: PersonalAssistantHost): () => void {
     return this.#core.attach("assistantHost", host, "Personal assistant Host already attached");
   }
 
-  attachSpaces(spaces: types.CollaborationSpaces): () => void {
+  attachSpaces(spaces: CollaborationSpaces): () => void {
     return this.#core.attach("spaces", spaces, "Server spaces already attached");
   }
 
-  get spaces(): types.CollaborationSpaces | undefined {
+  get spaces(): CollaborationSpaces | undefined {
     return this.#core.attached.spaces;
   }
 
   /** Crew rules stay for the life of the service. */
-  attachCrew(contact: types.AttachedCrewContact, work: types.AttachedCrewWork): void {
+  attachCrew(contact: AttachedCrewContact, work: AttachedCrewWork): void {
     this.#core.attachCrew(contact, work);
   }
 
-  get crew(): types.AttachedCrewContact {
+  get crew(): AttachedCrewContact {
     return this.#core.crew;
   }
 
-  get crewWork(): types.AttachedCrewWork {
+  get crewWork(): AttachedCrewWork {
     return this.#core.crewWork;
   }
 
@@ -178,14 +223,38 @@ export class Collaboration implements types.CollaborationService {
     this.#core.attached.automationAuthorityAllowed = allowed;
   }
 
+  // Commands, as they come in from clients and from an outside messaging service
+
+  /**
+   * Runs one communication command. Some of them are internal, and one of those answers a bearer token: whoever passes
+   * on a client's call decides first which methods that client may name.
+   */
+  communicate(context: ActorContext, method: string, params: unknown = {}): Promise<unknown> {
+    return bridge.communicate(this.#core, context, method, params);
+  }
+
+  syncInbox(context: ActorContext, cursor?: string, limit = 50): Promise<unknown> {
+    return bridge.syncInbox(this.#core, context, cursor, limit);
+  }
+
+  /** For the trusted connection to an outside messaging service only. */
+  synchronizeChannels(request: ChannelSyncRequest): Promise<unknown> {
+    return bridge.synchronizeChannels(this.#core, request);
+  }
+
+  /** Does something with conversations. The body names its action beside the action's own arguments. */
+  command(context: ActorContext, body: unknown, submission?: CollaborationSubmission): Promise<unknown> {
+    return command(this.#core, context, body, submission);
+  }
+
   // Direct messages
 
-  send(context: ActorContext, body: unknown, attachment?: ChannelAttachment, pass?: types.CrewPass): types.SendResult {
+  send(context: ActorContext, body: unknown, attachment?: ChannelAttachment, pass?: CrewPass): SendResult {
     return direct.send(this.#core, context, body, attachment, pass);
   }
 
   /** Asks a session actor to work on messages that were sent before. */
-  request(context: ActorContext, body: unknown): types.SendResult {
+  request(context: ActorContext, body: unknown): SendResult {
     return direct.request(this.#core, context, body);
   }
 
@@ -193,11 +262,11 @@ export class Collaboration implements types.CollaborationService {
     return direct.openChannelDirect(this.#core, context, targetActorId);
   }
 
-  inbox(context: ActorContext, after: number, limit: number): types.InboxRow[] {
+  inbox(context: ActorContext, after: number, limit: number): InboxRow[] {
     return messages.inbox(this.#core, context, after, limit);
   }
 
-  messages(context: ActorContext, peerActorId: string, after: number, limit: number): types.ActorMessageRow[] {
+  messages(context: ActorContext, peerActorId: string, after: number, limit: number): ActorMessageRow[] {
     return messages.messages(this.#core, context, peerActorId, after, limit);
   }
 
@@ -213,13 +282,17 @@ export class Collaboration implements types.CollaborationService {
     title: unknown,
     members: unknown,
     key: unknown,
-    onCreated?: (channelId: string, input: types.ChannelGroupInput) => void,
+    onCreated?: (channelId: string, input: ChannelGroupInput) => void,
   ): ChannelSummary {
     return groups.createChannelGroup(this.#core, context, title, members, key, onCreated);
   }
 
-  setChannelListHidden(context: ActorContext, channelId: string, hidden: unknown, key: unknown): ChannelSummary {
-    return groups.setChannelListHidden(this.#core, context, channelId, hidden, key);
+  renameChannelGroup(context: ActorContext, channelId: string, title: unknown, key: unknown): ChannelSummary {
+    return groups.renameChannelGroup(this.#core, context, channelId, title, key);
+  }
+
+  setChannelMember(context: ActorContext, channelId: string, actorId: unknown, present: unknown, key: unknown): void {
+    groups.setChannelMember(this.#core, context, channelId, actorId, present, key);
   }
 
   leaveChannelGroup(context: ActorContext, channelId: string, key: unknown): void {
@@ -235,15 +308,11 @@ export class Collaboration implements types.CollaborationService {
     return groups.dissolveChannelGroup(this.#core, context, channelId, expectedRevision, key);
   }
 
-  setChannelMember(context: ActorContext, channelId: string, actorId: unknown, present: unknown, key: unknown): void {
-    groups.setChannelMember(this.#core, context, channelId, actorId, present, key);
+  setChannelListHidden(context: ActorContext, channelId: string, hidden: unknown, key: unknown): ChannelSummary {
+    return groups.setChannelListHidden(this.#core, context, channelId, hidden, key);
   }
 
-  renameChannelGroup(context: ActorContext, channelId: string, title: unknown, key: unknown): ChannelSummary {
-    return groups.renameChannelGroup(this.#core, context, channelId, title, key);
-  }
-
-  channelMembers(context: ActorContext, channelId: string): types.ChannelMemberView[] {
+  channelMembers(context: ActorContext, channelId: string): ChannelMemberView[] {
     return groups.channelMembers(this.#core, context, channelId);
   }
 
@@ -284,7 +353,7 @@ export class Collaboration implements types.CollaborationService {
     return channelSends.channelDelivery(this.#core, context, channelId, key);
   }
 
-  // Crews and personal assistants
+  // Crews
 
   crewDispatch(context: ActorContext, body: unknown): { messageId: string; workId: string; work: unknown } {
     return crews.crewDispatch(this.#core, context, body);
@@ -301,6 +370,8 @@ export class Collaboration implements types.CollaborationService {
   crewDesk(context: ActorContext, params: unknown): Promise<unknown> {
     return crewDesk(this.#core, context, params);
   }
+
+  // Personal assistants
 
   personalAssistant(context: ActorContext, method: string, params: unknown = {}): Promise<unknown> {
     return assistants.personalAssistant(this.#core, context, method, params);
@@ -328,34 +399,15 @@ export class Collaboration implements types.CollaborationService {
     profileId: string,
     revision?: number,
     epoch?: string,
-  ): types.AssistantThreadGuard {
+  ): AssistantThreadGuard {
     return assistantThreadGuard(this.#core, context, profileId, revision, epoch);
   }
 
-  sendAssistantThread(context: ActorContext, send: types.AssistantThreadSend): types.SendResult {
+  sendAssistantThread(context: ActorContext, send: AssistantThreadSend): SendResult {
     return conversationSends.sendAssistantThread(this.#core, context, send);
   }
 
-  // The storage behind the network side
-
-  /**
-   * Runs one communication command. Some of them are internal, and one of those answers a bearer token: whoever passes
-   * on a client's call decides first which methods that client may name.
-   */
-  communicate(context: ActorContext, method: string, params: unknown = {}): Promise<unknown> {
-    return bridge.communicate(this.#core, context, method, params);
-  }
-
-  /** For the trusted connection to an outside messaging service only. */
-  synchronizeChannels(request: types.ChannelSyncRequest): Promise<unknown> {
-    return bridge.synchronizeChannels(this.#core, request);
-  }
-
-  syncInbox(context: ActorContext, cursor?: string, limit = 50): Promise<unknown> {
-    return bridge.syncInbox(this.#core, context, cursor, limit);
-  }
-
-  // Execution requests
+  // Execution requests and their delivery to the engine host
 
   /** Moves a session actor into an engine thread; `expectedEpoch` is that of its binding now, 0 without one. */
   bind(
@@ -364,15 +416,15 @@ export class Collaboration implements types.CollaborationService {
     expectedEpoch: number,
     assertAdmission: () => void,
     changedBy = "local-operator",
-  ): Promise<types.RunBinding> {
+  ): Promise<RunBinding> {
     return bindings.bind(this.#core, actorId, threadId, expectedEpoch, assertAdmission, changedBy);
   }
 
-  binding(actorId: string): types.RunBinding | null {
+  binding(actorId: string): RunBinding | null {
     return bindings.binding(this.#core, actorId);
   }
 
-  getRequest(context: ActorContext, requestId: string): types.ExecutionRequestView {
+  getRequest(context: ActorContext, requestId: string): ExecutionRequestView {
     return lookups.getRequest(this.#core, context, requestId);
   }
 
@@ -383,11 +435,6 @@ export class Collaboration implements types.CollaborationService {
 
   cancel(context: ActorContext, requestId: string, assertAdmission: () => void): Promise<void> {
     return cancellation.cancel(this.#core, context, requestId, assertAdmission);
-  }
-
-  /** Hands requests over every half second, until the service closes. */
-  start(): void {
-    pump.start(this.#core);
   }
 
   pump(paced = false): Promise<void> {
@@ -409,20 +456,15 @@ export class Collaboration implements types.CollaborationService {
     return authorization.inputMode(this.#core, clientId);
   }
 
-  recordInputOrigin(threadId: string, inputId: string, origin: types.InputOrigin): void {
+  recordInputOrigin(threadId: string, inputId: string, origin: InputOrigin): void {
     origins.recordInputOrigin(this.#core.database, threadId, inputId, origin);
   }
 
-  inputOrigin(threadId: string, inputId: string): types.InputOrigin | null {
+  inputOrigin(threadId: string, inputId: string): InputOrigin | null {
     return origins.inputOrigin(this.#core.database, threadId, inputId);
   }
 
-  // Conversations
-
-  /** The entry for clients: a body names its action beside the action's own arguments. */
-  command(context: ActorContext, body: unknown, submission?: types.CollaborationSubmission): Promise<unknown> {
-    return command(this.#core, context, body, submission);
-  }
+  // Conversations of the engine host
 
   conversationAllowed(context: ActorContext, ref: ConversationRef, action: string): boolean {
     return access.conversationAllowed(this.#core, context, ref, action);
@@ -436,12 +478,33 @@ export class Collaboration implements types.CollaborationService {
     return proxy.servers(this.#core, context);
   }
 
-  metadata(context: ActorContext, value: unknown): Promise<unknown> {
-    return proxy.metadata(this.#core, context, value);
+  projects(
+    context: ActorContext,
+    args: Record<string, unknown>,
+    submission?: CollaborationSubmission,
+  ): Promise<unknown> {
+    return proxy.projects(this.#core, context, args, submission);
   }
 
-  discoverMetadata(context: ActorContext, options: types.MetadataDiscovery): Promise<types.ConversationListing> {
+  models(context: ActorContext, args: Record<string, unknown>, submission?: CollaborationSubmission): Promise<unknown> {
+    return proxy.models(this.#core, context, args, submission);
+  }
+
+  discover(
+    context: ActorContext,
+    search: unknown,
+    cursor: string | null,
+    suggestions?: ConversationSuggestions,
+  ): Promise<ConversationListing> {
+    return proxy.discover(this.#core, context, search, cursor, suggestions);
+  }
+
+  discoverMetadata(context: ActorContext, options: MetadataDiscovery): Promise<ConversationListing> {
     return proxy.discoverMetadata(this.#core, context, options);
+  }
+
+  metadata(context: ActorContext, value: unknown): Promise<unknown> {
+    return proxy.metadata(this.#core, context, value);
   }
 
   readConversation(
@@ -454,26 +517,10 @@ export class Collaboration implements types.CollaborationService {
     return proxy.readConversation(this.#core, context, value, cursor, bounded, tail);
   }
 
-  projects(
-    context: ActorContext,
-    args: Record<string, unknown>,
-    submission?: types.CollaborationSubmission,
-  ): Promise<unknown> {
-    return proxy.projects(this.#core, context, args, submission);
-  }
-
-  models(
-    context: ActorContext,
-    args: Record<string, unknown>,
-    submission?: types.CollaborationSubmission,
-  ): Promise<unknown> {
-    return proxy.models(this.#core, context, args, submission);
-  }
-
   executionOptions(
     context: ActorContext,
     args: Record<string, unknown>,
-    submission?: types.CollaborationSubmission,
+    submission?: CollaborationSubmission,
   ): Promise<unknown> {
     return proxy.executionOptions(this.#core, context, args, submission);
   }
@@ -482,25 +529,16 @@ export class Collaboration implements types.CollaborationService {
     context: ActorContext,
     action: "archive" | "unarchive",
     args: Record<string, unknown>,
-    submission?: types.CollaborationSubmission,
+    submission?: CollaborationSubmission,
   ): Promise<unknown> {
     return proxy.setConversationArchived(this.#core, context, action, args, submission);
-  }
-
-  discover(
-    context: ActorContext,
-    search: unknown,
-    cursor: string | null,
-    suggestions?: types.ConversationSuggestions,
-  ): Promise<types.ConversationListing> {
-    return proxy.discover(this.#core, context, search, cursor, suggestions);
   }
 
   createConversation(
     context: ActorContext,
     body: Record<string, unknown>,
-    submission?: types.CollaborationSubmission,
-  ): Promise<types.ConversationCreationResult> {
+    submission?: CollaborationSubmission,
+  ): Promise<ConversationCreationResult> {
     return creation.createConversation(this.#core, context, body, submission);
   }
 
@@ -519,38 +557,24 @@ export class Collaboration implements types.CollaborationService {
     delegationId: string | null = null,
     countBudget = true,
     automationRunKey?: string,
-  ): types.SendResult {
-    return conversationSends.sendConversation(
-      this.#core,
-      context,
-      body,
-      source,
-      delegationId,
-      countBudget,
-      automationRunKey,
-    );
+  ): SendResult {
+    const sender = { source, delegationId, countBudget, automationRunKey };
+    return conversationSends.sendConversation(this.#core, context, body, sender);
   }
 
-  conversationDelivery(
-    context: ActorContext,
-    reference: unknown,
-    requestId: string,
-  ): types.ConversationDeliveryReceipt {
+  conversationDelivery(context: ActorContext, reference: unknown, requestId: string): ConversationDeliveryReceipt {
     return deliveries.conversationDelivery(this.#core, context, reference, requestId);
   }
 
-  conversationDeliveryBinding(
-    context: ActorContext,
-    receipt: types.ConversationDeliveryReceipt,
-  ): types.ExecutionBinding {
+  conversationDeliveryBinding(context: ActorContext, receipt: ConversationDeliveryReceipt): ExecutionBinding {
     return deliveries.conversationDeliveryBinding(this.#core, context, receipt);
   }
 
-  lookupConversation(context: ActorContext, reference: unknown, operationKey: string): types.ConversationLookup {
+  lookupConversation(context: ActorContext, reference: unknown, operationKey: string): ConversationLookup {
     return deliveries.lookupConversation(this.#core, context, reference, operationKey);
   }
 
-  // Turns and the authority they run under, as the engine host reports and asks
+  // Turns, and in whose name they run
 
   authorizeExecution(
     context: ActorContext,
@@ -574,6 +598,10 @@ export class Collaboration implements types.CollaborationService {
     executions.executionContinued(this.#core, threadId, fromTurnId, turnId);
   }
 
+  turnOrigin(threadId: string, turnId: string): InputOrigin | null {
+    return this.#core.orchestration.turnOrigin(threadId, turnId);
+  }
+
   delegation(threadId: string, turnId: string, delegationId?: string): delegations.ConversationDelegation {
     return delegations.delegation(this.#core, threadId, turnId, delegationId);
   }
@@ -582,35 +610,24 @@ export class Collaboration implements types.CollaborationService {
     return delegations.inputDelegation(this.#core, threadId, inputId, expectedTurnId);
   }
 
-  executionSource(
-    threadId: string,
-    execution: Execution,
-  ): { turnId: string; delegation: delegations.ConversationDelegation } {
+  executionSource(threadId: string, execution: Execution): delegations.ExecutionSource {
     return delegations.executionSource(this.#core, threadId, execution);
   }
 
-  /** Whom the usage of an input is counted to. It confers nothing. */
-  usageSubmission(threadId: string, inputId: string): executions.UsageSubmission | null {
-    return executions.usageSubmission(this.#core, threadId, inputId);
+  usageSubmission(threadId: string, inputId: string): UsageSubmission | null {
+    return usageSubmission(this.#core, threadId, inputId);
   }
 
-  modelExecutionAuthority(threadId: string, inputId: string): executions.ModelExecutionAuthority {
-    return executions.modelExecutionAuthority(this.#core, threadId, inputId);
+  modelExecutionAuthority(threadId: string, inputId: string): admissions.ModelExecutionAuthority {
+    return admissions.modelExecutionAuthority(this.#core, threadId, inputId);
   }
 
   admittedExecution(threadId: string, inputId: string): Promise<{ turnId: string | null }> {
-    return executions.admittedExecution(this.#core, threadId, inputId);
+    return admissions.admittedExecution(this.#core, threadId, inputId);
   }
 
-  executionContext(
-    threadId: string,
-    execution: Execution,
-  ): Promise<{ context: ActorContext; authorityId: string; turnId: string | null }> {
-    return executions.executionContext(this.#core, threadId, execution);
-  }
-
-  turnOrigin(threadId: string, turnId: string): types.InputOrigin | null {
-    return this.#core.orchestration.turnOrigin(threadId, turnId);
+  executionContext(threadId: string, execution: Execution): Promise<admissions.ExecutionContext> {
+    return admissions.executionContext(this.#core, threadId, execution);
   }
 
   // What a turn does with other conversations
@@ -631,17 +648,15 @@ export class Collaboration implements types.CollaborationService {
     return references.queuedReferenceContext(this.#core, threadId, inputId, input);
   }
 
-  orchestrationView(
-    context: ActorContext,
-    threadId: string,
-    calls: unknown,
-  ): { threadId: string; calls: views.OrchestrationCallView[] } {
+  orchestrationView(context: ActorContext, threadId: string, calls: unknown): views.OrchestrationView {
     return views.orchestrationView(this.#core, context, threadId, calls);
   }
 
   threadTopology(threadId: string): views.ThreadTopology | null {
     return views.threadTopology(this.#core, threadId);
   }
+
+  // Threads that a turn spawns, and the notices they send back
 
   reserveSpawn(operationId: string, delegation: delegations.ConversationDelegation): void {
     budgets.reserveSpawn(this.#core, operationId, delegation);

@@ -1,6 +1,6 @@
 import { isWholeNumber } from "@quillmoor/encoding/text-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
-import type { CrewRoute } from "../collaboration/core/types.ts";
+import type { CrewRoute } from "../collaboration/core/attached-parts.ts";
 import { type CrewCore, denied, holds, invalidInput, namedWork } from "./crew-core.ts";
 import type { CrewReply, WorkRow } from "./crew-records.ts";
 import { ancestors, chain } from "./work-chain.ts";

@@ -3,9 +3,10 @@ import { test } from "node:test";
 import { encodeConversationRef } from "@quillmoor/appserver-protocol/collaboration";
 import type { ActorContext, IssuedCredential } from "@quillmoor/identity-core/types";
 import type { AssistantModelAuthority, ProvisionedAssistant } from "../assistants/assistant-records.ts";
+import type { AssistantGrant } from "../collaboration/core/attached-parts.ts";
 import { inputIdOf, recordInputOrigin } from "../collaboration/core/input-origins.ts";
 import { insertExecutionRequest } from "../collaboration/core/ledger-writes.ts";
-import type { AssistantGrant, InputOrigin } from "../collaboration/core/types.ts";
+import type { InputOrigin } from "../collaboration/core/types.ts";
 import { openTwoSides } from "../testing/test-collaboration.ts";
 import type { AssistantAdmission } from "./runtime-assistants.ts";
 

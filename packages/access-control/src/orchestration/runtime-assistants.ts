@@ -4,8 +4,9 @@ import { primaryResultCode } from "@quillmoor/sqlite-node/errors";
 import { AssistantThreadStore } from "../assistants/assistant-thread-store.ts";
 import { PersonalAssistants } from "../assistants/personal-assistants.ts";
 import type { AssistantThreadAllocation } from "../assistants/thread-allocations.ts";
+import type { AssistantGrant } from "../collaboration/core/attached-parts.ts";
 import { ACTOR_INPUT_PREFIX } from "../collaboration/core/input-origins.ts";
-import type { AssistantGrant, AssistantThreadGuard } from "../collaboration/core/types.ts";
+import type { AssistantThreadGuard } from "../collaboration/core/types.ts";
 import type { RuntimeOperations } from "./orchestration-runtime-state.ts";
 
 /** An input that an assistant sent and that still waits for the engine, under a grant that holds. */

@@ -1,6 +1,5 @@
 import type { ConversationRef } from "@quillmoor/appserver-protocol/collaboration";
 import type { Collaboration } from "../collaboration/collaboration.ts";
-import { inputIdOf } from "../collaboration/core/input-origins.ts";
 import type {
   ConversationCreationResult,
   ConversationCreationTarget,
@@ -11,7 +10,8 @@ import type {
   ExecutionPort,
   ExecutionReceipt,
   TrustedSubmission,
-} from "../collaboration/core/types.ts";
+} from "../collaboration/core/execution-port.ts";
+import { inputIdOf } from "../collaboration/core/input-origins.ts";
 
 /** One input that the host was handed, with the binding under which it came. */
 export interface HeldInput {

@@ -10,7 +10,8 @@ import {
 import type { ServerDatabaseHandle } from "@quillmoor/storage-node/types";
 import { Collaboration } from "../collaboration/collaboration.ts";
 import { CollaborationCore } from "../collaboration/core/core.ts";
-import type { CreationReceipts, ExecutionPort, ReadConversationOwner } from "../collaboration/core/types.ts";
+import type { ExecutionPort } from "../collaboration/core/execution-port.ts";
+import type { CreationReceipts, ReadConversationOwner } from "../collaboration/core/types.ts";
 import { DeliveryState } from "../collaboration/network/delivery-pump.ts";
 import { ActorStore } from "../identity/actor-store.ts";
 import { OrchestrationRuntimeClient } from "../orchestration/orchestration-runtime-client.ts";

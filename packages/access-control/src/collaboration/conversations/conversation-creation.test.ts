@@ -5,8 +5,9 @@ import { conversationCreationMethods } from "@quillmoor/storage-node/storage-met
 import { openTestServerDatabase } from "@quillmoor/storage-node/testing/server-database";
 import { ScriptedEngineHost } from "../../testing/scripted-engine-host.ts";
 import { openTestCollaboration, TestCollaboration } from "../../testing/test-collaboration.ts";
+import type { TrustedSubmission } from "../core/execution-port.ts";
 import { CollaborationError } from "../core/fields.ts";
-import type { CreationReceipts, TrustedSubmission } from "../core/types.ts";
+import type { CreationReceipts } from "../core/types.ts";
 
 const BODY = { serverId: "server-1", cwd: "/srv", content: "Hello", operationKey: "key" };
 const DENIED = { status: 403, code: "conversation_action_denied" };

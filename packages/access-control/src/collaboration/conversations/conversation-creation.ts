@@ -13,14 +13,14 @@ import type {
 } from "@quillmoor/storage-node/storage-methods/conversation-creations";
 import { conversationBaseAllowed, conversationDenied, isAdmitted, owns } from "../core/access.ts";
 import type { CollaborationCore } from "../core/core.ts";
-import { CollaborationError, creationOperationKey, fields, optionalText, text } from "../core/fields.ts";
 import type {
   CollaborationSubmission,
   ConversationCreationResult,
   ConversationCreationTarget,
-  CreationReceipts,
   TrustedSubmission,
-} from "../core/types.ts";
+} from "../core/execution-port.ts";
+import { CollaborationError, creationOperationKey, fields, optionalText, text } from "../core/fields.ts";
+import type { CreationReceipts } from "../core/types.ts";
 import { conversationUnavailable, servers } from "./conversation-proxy.ts";
 import { hostWith, requireFlag, requireServerFlag, unsupportedCapability } from "./host-capabilities.ts";
 import { trustedSubmission } from "./submissions.ts";

@@ -4,13 +4,8 @@ import { type ConversationRef, encodeConversationRef } from "@quillmoor/appserve
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import { openTestCollaboration, type TestCollaboration } from "../../testing/test-collaboration.ts";
 import type { Collaboration } from "../collaboration.ts";
-import type {
-  CollaborationSubmission,
-  ConversationOwner,
-  CreationReceipts,
-  ExecutionPort,
-  TrustedSubmission,
-} from "../core/types.ts";
+import type { CollaborationSubmission, ExecutionPort, TrustedSubmission } from "../core/execution-port.ts";
+import type { ConversationOwner, CreationReceipts } from "../core/types.ts";
 
 const DENIED = { status: 403, code: "conversation_action_denied" };
 const UNSUPPORTED = { status: 409, code: "unsupported_capability" };

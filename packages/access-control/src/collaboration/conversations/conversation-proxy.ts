@@ -18,16 +18,16 @@ import {
 } from "../core/access.ts";
 import { type CollaborationCapabilities, capabilities } from "../core/capabilities.ts";
 import type { CollaborationCore } from "../core/core.ts";
-import { CollaborationError, fields, optionalText, text } from "../core/fields.ts";
 import type {
   CollaborationSubmission,
   ConversationDirectory,
   ConversationListing,
-  ConversationOwner,
   ConversationServer,
   ConversationSuggestions,
   MetadataDiscovery,
-} from "../core/types.ts";
+} from "../core/execution-port.ts";
+import { CollaborationError, fields, optionalText, text } from "../core/fields.ts";
+import type { ConversationOwner } from "../core/types.ts";
 import { hostWith, requireFlag, requireServerFlag, unsupportedCapability } from "./host-capabilities.ts";
 import { checkedCall, trustedSubmission } from "./submissions.ts";
 
@@ -146,7 +146,7 @@ export async function discover(
   context: ActorContext,
   search: unknown,
   cursor: string | null,
-  suggestions: ConversationSuggestions | undefined,
+  suggestions?: ConversationSuggestions,
 ): Promise<ConversationListing> {
   if (core.closed || !isAdmitted(core, context) || !core.actors.allows(context, "conversation.search")) {
     throw conversationDenied();
@@ -176,7 +176,7 @@ export async function readConversation(
   value: unknown,
   cursor: string | null,
   bounded: boolean,
-  tail: number | undefined,
+  tail?: number,
 ): Promise<ConversationRead> {
   const ref = conversation(core, context, value, "conversation.read");
   const isTail = bounded && cursor === null && isWholeNumber(tail, 1, CONVERSATION_TAIL_MAX_TURNS);

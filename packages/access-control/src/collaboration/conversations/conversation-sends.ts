@@ -18,15 +18,23 @@ import { AUTHORITY_MS, authorizeExecution } from "./execution-authority.ts";
 const CONTENT_MAX = 16_384;
 const SEND_FIELDS = ["reference", "content", "idempotencyKey", "execution"];
 
+/** Who writes into a conversation, when it isn't a person by their own hand. */
+export interface ConversationSender {
+  /** The conversation that writes. */
+  readonly source?: ConversationRef | null;
+  /** The authority under which an agent or an automation writes. */
+  readonly delegationId?: string | null;
+  /** Whether the send uses the authority's budget. */
+  readonly countBudget?: boolean;
+  readonly automationRunKey?: string | undefined;
+}
+
 /** Records a message to a conversation, with the request that a turn works on it there. */
 export function sendConversation(
   core: CollaborationCore,
   context: ActorContext,
   body: unknown,
-  source: ConversationRef | null,
-  delegationId: string | null,
-  countBudget: boolean,
-  automationRunKey: string | undefined,
+  { source = null, delegationId = null, countBudget = true, automationRunKey }: ConversationSender = {},
 ): SendResult {
   const submitted = record(body);
   fields(submitted, SEND_FIELDS);
@@ -148,7 +156,7 @@ export function sendAssistantThread(
     const expiresAt = Math.min(context.expiresAt, createdAtMs + AUTHORITY_MS);
     const human = { actorId, generation, credentialId: null, expiresAt };
     const body = { reference, content, idempotencyKey: `assistant:${id}`, execution };
-    const result = sendConversation(core, human, body, null, null, true, undefined);
+    const result = sendConversation(core, human, body);
 
     const inputId = inputIdOf(result.requestId!);
     const origin = originWith({

@@ -22,7 +22,7 @@ export async function tool(
 
   if (name === "read_thread") {
     const { reference, cursor } = given(args, ["reference", "cursor"]);
-    return readConversation(core, context, reference, optionalText(cursor, 2048) ?? null, true, undefined);
+    return readConversation(core, context, reference, optionalText(cursor, 2048) ?? null, true);
   }
   if (name === "get_thread_delivery") {
     return getRequest(core, context, text(given(args, ["requestId"]).requestId));
@@ -31,7 +31,7 @@ export async function tool(
     const { reference, message, idempotencyKey } = given(args, ["reference", "message", "idempotencyKey"]);
     const body = { reference, content: message, idempotencyKey };
     const source = parseConversation({ serverId: serverOf(core, threadId), threadId });
-    const sent = sendConversation(core, context, body, source, authority.id, true, undefined);
+    const sent = sendConversation(core, context, body, { source, delegationId: authority.id });
     core.startPass();
     return sent;
   }

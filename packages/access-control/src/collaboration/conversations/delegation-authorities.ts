@@ -90,11 +90,12 @@ export function inputDelegation(
 }
 
 /** The turn that an execution belongs to, with what that may pass on. */
-export function executionSource(
-  core: CollaborationCore,
-  threadId: string,
-  execution: Execution,
-): { turnId: string; delegation: ConversationDelegation } {
+export interface ExecutionSource {
+  readonly turnId: string;
+  readonly delegation: ConversationDelegation;
+}
+
+export function executionSource(core: CollaborationCore, threadId: string, execution: Execution): ExecutionSource {
   const row = authorityOfExecution(core.database, threadId, execution);
   const turnId = execution.turnId || row?.turn_id;
   if (!row || !turnId) throw delegationRequired();

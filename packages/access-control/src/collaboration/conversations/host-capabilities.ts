@@ -1,6 +1,6 @@
 import type { CollaborationCore } from "../core/core.ts";
+import type { ConversationServer, ExecutionPort } from "../core/execution-port.ts";
 import { CollaborationError } from "../core/fields.ts";
-import type { ConversationServer, ExecutionPort } from "../core/types.ts";
 
 /** The engine host, as one that has the member. */
 export function hostWith<Member extends keyof ExecutionPort>(

@@ -7,6 +7,12 @@ import { requestIdOf } from "../core/input-origins.ts";
 import { request } from "../core/request-lookups.ts";
 import type { ExecutionState } from "../core/types.ts";
 
+/** How the orchestration calls of a thread stand, as far as the caller may see their targets. */
+export interface OrchestrationView {
+  readonly threadId: string;
+  readonly calls: readonly OrchestrationCallView[];
+}
+
 export interface OrchestrationCallView {
   readonly turnId: string;
   readonly itemId: string;
@@ -23,13 +29,12 @@ export interface ThreadTopology {
 
 const CALLS_MAX = 100;
 
-/** How the orchestration calls of a thread stand, as far as the caller may see their targets. */
 export function orchestrationView(
   core: CollaborationCore,
   context: ActorContext,
   threadId: string,
   calls: unknown,
-): { threadId: string; calls: OrchestrationCallView[] } {
+): OrchestrationView {
   conversation(core, context, { serverId: serverOf(core, threadId), threadId }, "conversation.read");
   if (!Array.isArray(calls) || calls.length > CALLS_MAX)
     throw new CollaborationError(400, "invalid_orchestration_calls");

@@ -76,7 +76,7 @@ async function readSource(
   ref: ConversationRef,
 ): Promise<ReferenceSource> {
   try {
-    return await readConversation(core, context, ref, null, true, undefined);
+    return await readConversation(core, context, ref, null, true);
   } catch {
     // The model hears that it doesn't know this one, and the input goes on with the others.
     return { reference, unavailable: true };

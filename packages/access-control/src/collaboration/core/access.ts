@@ -6,10 +6,11 @@ import {
 } from "@quillmoor/appserver-protocol/collaboration";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import { canMessage } from "./assistant-line.ts";
+import type { CrewPass } from "./attached-parts.ts";
 import type { CollaborationCore } from "./core.ts";
 import { legacyRequestHostId } from "./execution-state.ts";
 import { CollaborationError } from "./fields.ts";
-import type { ConversationOwner, CrewPass, ExecutionRequestRow } from "./types.ts";
+import type { ConversationOwner, ExecutionRequestRow } from "./types.ts";
 
 // Actors
 

@@ -2,10 +2,11 @@ import type { ConversationRef } from "@quillmoor/appserver-protocol/collaboratio
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import { conversation } from "./access.ts";
 import type { CollaborationCore } from "./core.ts";
+import type { ExecutionBinding } from "./execution-port.ts";
 import { executionBinding, sendOf } from "./execution-requests.ts";
 import { text } from "./fields.ts";
 import { getRequest, missing, request } from "./request-lookups.ts";
-import type { ConversationDeliveryReceipt, ConversationLookup, ExecutionBinding } from "./types.ts";
+import type { ConversationDeliveryReceipt, ConversationLookup } from "./types.ts";
 
 /** How far the caller's send into a conversation got. */
 export function conversationDelivery(

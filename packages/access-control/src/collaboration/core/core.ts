@@ -12,20 +12,17 @@ import type { ActorStore } from "../../identity/actor-store.ts";
 import { ThreadOrchestrationLedger } from "../../orchestration/orchestration-ledger.ts";
 import type { DeliveryState } from "../network/delivery-pump.ts";
 import { allows, ownsResource } from "./access.ts";
-import { CollaborationError } from "./fields.ts";
-import { insertAudit } from "./ledger-writes.ts";
 import type {
   AssistantThreads,
   AttachedCrewContact,
   AttachedCrewWork,
-  CollaborationService,
   CollaborationSpaces,
-  CreationReceipts,
-  ExecutionPort,
-  ExecutionStorage,
   PersonalAssistantHost,
-  ReadConversationOwner,
-} from "./types.ts";
+} from "./attached-parts.ts";
+import type { ExecutionPort } from "./execution-port.ts";
+import { CollaborationError } from "./fields.ts";
+import { insertAudit } from "./ledger-writes.ts";
+import type { CollaborationService, CreationReceipts, ExecutionStorage, ReadConversationOwner } from "./types.ts";
 
 export interface CollaborationSettings {
   /** A handle of the server database, or the path of this store's own older file. */

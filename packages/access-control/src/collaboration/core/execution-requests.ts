@@ -2,12 +2,13 @@ import { sha256Hex } from "@quillmoor/encoding/digests";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import { hostOf, requireAction } from "./access.ts";
 import type { CollaborationCore } from "./core.ts";
+import type { ExecutionBinding } from "./execution-port.ts";
 import { legacyRequestHostId } from "./execution-state.ts";
 import { CollaborationError, fields, record, text } from "./fields.ts";
 import { insertExecutionRequest } from "./ledger-writes.ts";
 import { message } from "./request-lookups.ts";
 import { binding } from "./run-bindings.ts";
-import type { ExecutionBinding, ExecutionIntent, ExecutionRequestRow, SendResult } from "./types.ts";
+import type { ExecutionIntent, ExecutionRequestRow, SendResult } from "./types.ts";
 
 export function executionIntent(value: unknown): ExecutionIntent {
   const intent = record(value);

@@ -1,10 +1,18 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { CollaborationCore } from "./core.ts";
 import { CollaborationError } from "./fields.ts";
+import { requestIdOf } from "./input-origins.ts";
 import type { ActorMessageRow, ExecutionRequestRow, ExecutionRequestView } from "./types.ts";
 
 export function request(core: CollaborationCore, id: string): ExecutionRequestRow | null {
   return core.sql<ExecutionRequestRow>("SELECT * FROM actor_execution_requests WHERE id = ?").get(id) ?? null;
+}
+
+/** The request behind an engine input of the thread; null for inputs that come from elsewhere. */
+export function requestOfInput(core: CollaborationCore, threadId: string, inputId: string): ExecutionRequestRow | null {
+  const requestId = requestIdOf(inputId);
+  const row = requestId === null ? null : request(core, requestId);
+  return row?.thread_id === threadId ? row : null;
 }
 
 export function message(core: CollaborationCore, id: string): ActorMessageRow | null {

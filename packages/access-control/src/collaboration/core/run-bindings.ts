@@ -1,6 +1,6 @@
 import type { CollaborationCore } from "./core.ts";
+import type { RunBinding } from "./execution-port.ts";
 import { CollaborationError, text } from "./fields.ts";
-import type { RunBinding } from "./types.ts";
 
 /**
  * Moves a session actor into an engine thread. Whoever binds names the epoch it read, 0 for an actor that was never

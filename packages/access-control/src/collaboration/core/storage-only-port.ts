@@ -1,4 +1,4 @@
-import type { ExecutionPort } from "./types.ts";
+import type { ExecutionPort } from "./execution-port.ts";
 
 /**
  * Stands for the engine host in a service that runs inside the storage for one server. It says what the host serves,

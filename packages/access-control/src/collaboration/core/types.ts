@@ -1,5 +1,5 @@
 import type { ChannelAttachment } from "@quillmoor/appserver-protocol/channel-attachments";
-import type { ConversationInitialPermissionMode, ConversationRef } from "@quillmoor/appserver-protocol/collaboration";
+import type { ConversationRef } from "@quillmoor/appserver-protocol/collaboration";
 import type { ActorContext, ActorRecord, CredentialRow } from "@quillmoor/identity-core/types";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import type { conversationCreationMethods } from "@quillmoor/storage-node/storage-methods/conversation-creations";
@@ -14,7 +14,9 @@ import type { NativeChannels } from "../../channels/native-channels.ts";
 import type { ActorStore } from "../../identity/actor-store.ts";
 import type { ThreadOrchestrationLedger } from "../../orchestration/orchestration-ledger.ts";
 import type { ThreadRelation } from "../../orchestration/thread-relations.ts";
+import type { AssistantGrant, AttachedCrewContact, AttachedCrewWork, CrewPass } from "./attached-parts.ts";
 import type { AuthorityRow, Execution } from "./authority-queries.ts";
+import type { ExecutionBinding, RunBinding } from "./execution-port.ts";
 import type { ExecutionStateChange } from "./execution-state.ts";
 
 /**
@@ -281,14 +283,6 @@ export interface AssistantThreadGuard {
   readonly sourceOwner: string | null;
 }
 
-/** The authority under which an assistant sent an input: its credential and the profile as it then was. */
-export interface AssistantGrant {
-  readonly actor: ActorContext;
-  readonly profile: string;
-  readonly revision: number;
-  readonly epoch: string;
-}
-
 /** Where an engine input came from, stored as JSON in this order of members. */
 export interface InputOrigin {
   readonly kind: "user" | "agent" | "system" | "parent_system_notice";
@@ -308,152 +302,7 @@ export interface InputOrigin {
   readonly childBatchSize?: number;
 }
 
-// The engine host
-
-/** The engine thread that a session actor runs in. Each new binding of the actor raises the epoch. */
-export interface RunBinding {
-  readonly actorId: string;
-  readonly hostId: string;
-  readonly threadId: string;
-  readonly epoch: number;
-}
-
-/** Where one execution request runs. For a conversation the "actor" is its reference as text, and the epoch 0. */
-export interface ExecutionBinding extends RunBinding {
-  readonly mode: "queue" | "steer";
-  /** Only for requests to a conversation. */
-  readonly serverId?: string;
-}
-
-/** What the engine host holds for one request. */
-export interface ExecutionReceipt {
-  /** The queue id of the input. */
-  readonly id: string;
-  readonly state: "queued" | "dispatching" | "delivered" | "steering" | "discarded" | "unknown";
-  /** "unknown" when the host delivered the input without naming the turn. */
-  readonly targetTurnId?: string;
-}
-
-/**
- * The engine host, outside this system. Its failures may carry `code` and `status`.
- *
- * No call of it is bounded in time here: the host bounds its own. One that never settles holds up every delivery,
- * cancellation and turn start behind it, and the closing of the service.
- */
-export interface ExecutionPort {
-  /** The host of threads that are bound to session actors. */
-  readonly hostId: string;
-  /** The server that the host serves by default. */
-  readonly serverId?: string;
-  owns?(serverId: string): boolean | null | undefined;
-  hostForServer?(serverId: string): string | null | undefined;
-  serverForThread?(threadId: string): string | null | undefined;
-
-  /** Settles when the thread may be bound, and fails when it may not. */
-  validate(binding: RunBinding): Answer<void>;
-  receipt(binding: ExecutionBinding, requestId: string): Answer<ExecutionReceipt | null>;
-  /** Hands the input over; null when the host did not take it. `allowed` tells anew whether it still may. */
-  add(
-    binding: ExecutionBinding,
-    requestId: string,
-    input: string,
-    allowed: () => boolean,
-  ): Answer<ExecutionReceipt | null>;
-  steer(binding: ExecutionBinding, requestId: string, queueId: string, expectedTurnId: string): Answer<void>;
-  /** Whether the queued input was withdrawn. */
-  cancel(binding: ExecutionBinding, requestId: string, queueId: string): Answer<boolean>;
-
-  directory?(): ConversationDirectory;
-  metadata?(ref: ConversationRef): Answer<unknown>;
-  discoverMetadata?(options: MetadataDiscovery): Answer<ConversationListing>;
-  read?(ref: ConversationRef, cursor: string | null): Answer<unknown>;
-  readBounded?(ref: ConversationRef, cursor: string | null): Answer<unknown>;
-  readTail?(ref: ConversationRef, turns: number): Answer<unknown>;
-  projects?(serverId: string, cursor: string | null, submission: TrustedSubmission): Answer<unknown>;
-  models?(serverId: string, cursor: string | null, submission: TrustedSubmission): Answer<unknown>;
-  options?(ref: ConversationRef, submission: TrustedSubmission): Answer<unknown>;
-  setArchived?(ref: ConversationRef, action: "archive" | "unarchive", submission: TrustedSubmission): Answer<unknown>;
-  create?(
-    target: ConversationCreationTarget,
-    firstMessage: string,
-    operationKey: string,
-    submission: TrustedSubmission,
-    allocated?: (ref: ConversationRef) => Promise<void>,
-  ): Answer<ConversationCreationResult>;
-  discover?(search: string, cursor: string | null, suggestions?: ConversationSuggestions): Answer<ConversationListing>;
-}
-
-export type Answer<Value> = Value | Promise<Value>;
-
-export interface ConversationDirectory {
-  readonly servers: readonly ConversationServer[];
-  readonly [other: string]: unknown;
-}
-
-export interface ConversationServer {
-  readonly serverId: string;
-  readonly capabilities: Readonly<Record<string, unknown>>;
-  readonly [other: string]: unknown;
-}
-
-export interface ConversationListing {
-  readonly conversations: readonly { readonly ref: ConversationRef; readonly [other: string]: unknown }[];
-  readonly nextCursor?: string | null;
-  readonly [other: string]: unknown;
-}
-
-export interface MetadataDiscovery {
-  readonly serverId: string;
-  readonly cursor: string | null;
-  readonly includeTitle: boolean;
-  readonly projectId?: string;
-  readonly cwd?: string;
-}
-
-export interface ConversationSuggestions {
-  readonly limit: number;
-  readonly sourceThreadId?: string;
-}
-
-export interface ConversationCreationTarget {
-  readonly serverId: string;
-  readonly projectId?: string;
-  readonly cwd?: string;
-  readonly initialPermissionMode?: ConversationInitialPermissionMode;
-}
-
-export interface ConversationCreationResult {
-  readonly operationKey: string;
-  readonly ref: ConversationRef | null;
-  readonly creationState: "created" | "unknown" | "rejected";
-  readonly firstMessageState: "submitted" | "unknown" | "rejected";
-  /** Only in the lookup of a rejected creation. */
-  readonly rejectionCode?: string;
-}
-
-/** What a transport says about the call that it passes on. Its other members reach the engine host unchanged. */
-export interface CollaborationSubmission {
-  readonly sender?: unknown;
-  readonly validUntil?: number;
-  readonly resourceOwner?: ResourceOwner;
-  readonly [other: string]: unknown;
-}
-
-export interface ResourceOwner {
-  readonly id: string;
-  /** Throws when the caller's resource is no longer current. */
-  assertCurrent(): void;
-}
-
-/** A submission as the engine host gets it: who calls is this service's word, never the caller's. */
-export interface TrustedSubmission extends CollaborationSubmission {
-  readonly sender: unknown;
-  readonly actorContext: ActorContext;
-  readonly resourceOwner: ResourceOwner & {
-    /** For archiving: settles with the check that the host calls just before it writes. */
-    authorizeWrite?(): Promise<() => void>;
-  };
-}
+// The storage behind the network side
 
 /** The storage of creation receipts, as the network side reaches it. */
 export type CreationReceipts = OwnerCalls<ReturnType<typeof conversationCreationMethods>>;
@@ -464,95 +313,6 @@ export interface ConversationOwner {
 }
 
 export type ReadConversationOwner = (threadId: string) => Promise<ConversationOwner | null>;
-
-// Crew rules
-
-/** Stands in for the "message.send" permission of one send that crew routing has decided on. */
-export interface CrewPass {
-  allows(targetActorId: string, action: string): boolean;
-}
-
-export interface CrewRoute {
-  readonly pass: CrewPass;
-  /** The open work of the recipient under which the message is filed. */
-  readonly recipientWorkId: string | null;
-}
-
-/** Who may reach whom inside the collaboration spaces. It checks whatever clients hand in. */
-export interface AttachedCrewContact {
-  /** Whether the database holds spaces at all. */
-  readonly hasSpaces: boolean;
-  /** Null when crew rules have no say. */
-  decide(context: ActorContext, targetActorId: string, action: string): boolean | null;
-  botSpace(actorId: string): string | null;
-  phonebook(context: ActorContext, botId: unknown): unknown;
-  view(context: ActorContext, botId: unknown): unknown;
-  teams(context: ActorContext): unknown;
-  setPhonebook(context: ActorContext, botId: unknown, actorId: unknown, present: unknown): unknown;
-}
-
-/** The work that bots of a space do for its members. It checks whatever clients hand in. */
-export interface AttachedCrewWork {
-  open(context: ActorContext, assigneeId: string, messageId: string, parentWorkId?: unknown): string;
-  openForDirect(context: ActorContext, targetActorId: string, messageId: string): void;
-  /** Whether crew work took the message over. */
-  openForGroupMention(context: ActorContext, targetActorId: string, messageId: string): boolean;
-  answerOpenQuestion(context: ActorContext, botId: string, messageId: string, replyTo: string | null): boolean;
-  start(context: ActorContext): unknown;
-  finish(context: ActorContext, workId: unknown): unknown;
-  view(context: ActorContext, workId: unknown): unknown;
-  list(context: ActorContext): unknown;
-  replies(context: ActorContext, after: unknown): unknown;
-  inbox(context: ActorContext): unknown;
-  attachmentChunk(context: ActorContext, workId: unknown, offset?: unknown): unknown;
-  deskAuthority(context: ActorContext, botId: unknown): unknown;
-  route(context: ActorContext, workId: string, targetActorId: string): CrewRoute;
-  file(
-    messageId: string,
-    recipientId: string,
-    workId: string,
-    fromWorkId: string,
-    asks?: boolean,
-    answers?: string | null,
-  ): void;
-  originChannelMessage(workId: string): { readonly channelId: string; readonly messageId: string } | null;
-  forMessage(messageId: string): string | null;
-  ownsMessage(messageId: string): boolean;
-}
-
-// Parts that the host of the network side attaches
-
-/** Watches over the threads that people opened to their assistants. */
-export interface AssistantThreads {
-  allowsInput(grant: AssistantGrant, threadId: string): boolean;
-  /** Fails with code "assistant_authority_unavailable" when the grant cannot be judged now. */
-  refreshInput(grant: AssistantGrant, threadId: string): Answer<void>;
-  /** Forgets what it knows of a thread, or, without one, of a person's assistant. */
-  invalidate(threadId: string | undefined, humanId?: string, botId?: string): void;
-  command(context: ActorContext, method: string, params: unknown): Answer<unknown>;
-}
-
-/** Runs the personal assistants. Without a member the host cannot do it. */
-export interface PersonalAssistantHost {
-  state?(botId: string): unknown;
-  wake?(botId?: string): void;
-  environments?(context: ActorContext): Answer<unknown>;
-  validateEnvironment?(environment: object, context: ActorContext): Answer<unknown>;
-  memory?(botId: string, epoch: string, params: Record<string, unknown>, binding: unknown): Answer<unknown>;
-  models?(): Answer<unknown>;
-  validateModel?(selection: { readonly providerId: string; readonly modelId: string }): Answer<unknown>;
-  desk?(
-    botId: string,
-    epoch: string,
-    options: { readonly actorId?: string; readonly operations?: true },
-  ): Answer<unknown>;
-}
-
-export interface CollaborationSpaces {
-  command(context: ActorContext, command: Record<string, unknown>): Answer<unknown>;
-}
-
-// The storage behind the network side
 
 export interface ChannelSyncRequest {
   readonly method: string;

@@ -3,7 +3,7 @@ import { test } from "node:test";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { PersonalAssistantStatus, ProvisionedAssistant } from "../../assistants/assistant-records.ts";
 import { openTwoSides } from "../../testing/test-collaboration.ts";
-import type { AssistantThreads, PersonalAssistantHost } from "../core/types.ts";
+import type { AssistantThreads, PersonalAssistantHost } from "../core/attached-parts.ts";
 
 type Status = PersonalAssistantStatus & { readonly runtime: unknown };
 

@@ -1,8 +1,9 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { openTestCollaboration } from "../../testing/test-collaboration.ts";
+import type { ExecutionReceipt } from "../core/execution-port.ts";
 import { updateExecutionRequest } from "../core/execution-state.ts";
-import type { ExecutionReceipt, ExecutionState } from "../core/types.ts";
+import type { ExecutionState } from "../core/types.ts";
 
 const admitted = () => {};
 

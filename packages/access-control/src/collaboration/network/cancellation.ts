@@ -1,11 +1,12 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import { conversationAllowed, requireAction } from "../core/access.ts";
 import type { CollaborationCore } from "../core/core.ts";
+import type { ExecutionBinding, ExecutionReceipt } from "../core/execution-port.ts";
 import { executionBinding } from "../core/execution-requests.ts";
 import { terminal, updateExecutionRequest } from "../core/execution-state.ts";
 import { CollaborationError } from "../core/fields.ts";
 import { getRequest, request } from "../core/request-lookups.ts";
-import type { ExecutionBinding, ExecutionReceipt, ExecutionRequestRow } from "../core/types.ts";
+import type { ExecutionRequestRow } from "../core/types.ts";
 
 export function canCancel(core: CollaborationCore, context: ActorContext, requestId: string): boolean {
   try {

@@ -6,9 +6,9 @@ import { sendConversation } from "../conversations/conversation-sends.ts";
 import { orchestrationView } from "../conversations/orchestration-view.ts";
 import { conversationDelivery, lookupConversation } from "../core/conversation-deliveries.ts";
 import type { CollaborationCore } from "../core/core.ts";
+import type { CollaborationSubmission, ConversationSuggestions, MetadataDiscovery } from "../core/execution-port.ts";
 import { CollaborationError, fields, optionalText, record, text } from "../core/fields.ts";
 import { getRequest } from "../core/request-lookups.ts";
-import type { CollaborationSubmission, ConversationSuggestions, MetadataDiscovery } from "../core/types.ts";
 import { cancel } from "./cancellation.ts";
 
 /** Runs the action that the body names, with the body's other members as its arguments. */
@@ -126,7 +126,7 @@ function read(core: CollaborationCore, context: ActorContext, args: Arguments): 
 }
 
 function send(core: CollaborationCore, context: ActorContext, args: Arguments): unknown {
-  const sent = sendConversation(core, context, args, null, null, true, undefined);
+  const sent = sendConversation(core, context, args);
   core.startPass();
   return sent;
 }

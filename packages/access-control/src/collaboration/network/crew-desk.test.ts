@@ -3,7 +3,7 @@ import { test } from "node:test";
 import { SpaceCore } from "../../spaces/space-core.ts";
 import { TestAssistants } from "../../testing/test-assistants.ts";
 import { openTwoSides } from "../../testing/test-collaboration.ts";
-import type { PersonalAssistantHost } from "../core/types.ts";
+import type { PersonalAssistantHost } from "../core/attached-parts.ts";
 
 type DeskCall = Parameters<NonNullable<PersonalAssistantHost["desk"]>>;
 

@@ -1,9 +1,10 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { openTwoSides } from "../../testing/test-collaboration.ts";
+import type { ExecutionReceipt } from "../core/execution-port.ts";
 import { updateExecutionRequest } from "../core/execution-state.ts";
 import { inputIdOf } from "../core/input-origins.ts";
-import type { ExecutionReceipt, InputOrigin } from "../core/types.ts";
+import type { InputOrigin } from "../core/types.ts";
 
 const REFUSED = Object.assign(new Error("refused"), { code: -32600 });
 

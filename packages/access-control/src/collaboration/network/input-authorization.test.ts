@@ -3,10 +3,11 @@ import { test } from "node:test";
 import { encodeConversationRef } from "@quillmoor/appserver-protocol/collaboration";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import { openTestCollaboration } from "../../testing/test-collaboration.ts";
+import type { AssistantThreads } from "../core/attached-parts.ts";
 import { createRequest } from "../core/execution-requests.ts";
 import { inputIdOf } from "../core/input-origins.ts";
 import { insertActorMessage, insertExecutionRequest } from "../core/ledger-writes.ts";
-import type { AssistantThreads, InputOrigin } from "../core/types.ts";
+import type { InputOrigin } from "../core/types.ts";
 
 const THREAD = "thread-of-Helper";
 

@@ -17,7 +17,7 @@ export async function ownerConversations(call: AssistantCall): Promise<unknown> 
   const cursor = pageCursor(params.cursor);
   const { core } = call;
   return readAsOwner(call, { operation: "conversations.list" }, async (owner) => {
-    const listing = await discover(core, owner, query, cursor, undefined);
+    const listing = await discover(core, owner, query, cursor);
     return () => {
       // An authority that has run out would leave nothing of the listing, as if the owner had no conversations.
       if (!isAdmitted(core, owner)) throw conversationDenied();
@@ -34,7 +34,7 @@ export async function ownerHistory(call: AssistantCall): Promise<unknown> {
   const cursor = pageCursor(params.cursor);
   const { core } = call;
   return readAsOwner(call, { operation: "conversations.history", source }, async (owner) => {
-    const read = await readConversation(core, owner, source, cursor, true, undefined);
+    const read = await readConversation(core, owner, source, cursor, true);
     return () => {
       conversation(core, owner, source, "conversation.read");
       return read;

@@ -1,15 +1,10 @@
 import type { CollaborationCore } from "../core/core.ts";
+import type { ExecutionBinding, ExecutionReceipt } from "../core/execution-port.ts";
 import { executionBinding } from "../core/execution-requests.ts";
 import { deliveredState, type ExecutionReason, isProtocolFailure, receiptConflicts } from "../core/execution-state.ts";
 import { inputIdOf, inputOrigin } from "../core/input-origins.ts";
 import { inputMessages, request } from "../core/request-lookups.ts";
-import type {
-  ExecutionBinding,
-  ExecutionReceipt,
-  ExecutionRequestRow,
-  ExecutionState,
-  ExecutionStorage,
-} from "../core/types.ts";
+import type { ExecutionRequestRow, ExecutionState, ExecutionStorage } from "../core/types.ts";
 import { type DeliveryProgress, isSameProgress } from "./delivery-pacing.ts";
 import { allowed } from "./input-authorization.ts";
 import { modelInput } from "./model-input.ts";

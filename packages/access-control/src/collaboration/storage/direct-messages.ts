@@ -4,12 +4,13 @@ import type { ActorContext } from "@quillmoor/identity-core/types";
 import { storeFile } from "../../channels/channel-files.ts";
 import type { ChannelSummary } from "../../channels/channel-records.ts";
 import { requireAction } from "../core/access.ts";
+import type { CrewPass } from "../core/attached-parts.ts";
 import type { CollaborationCore } from "../core/core.ts";
 import { createRequest, dedupe, executionIntent, INPUTS_MAX } from "../core/execution-requests.ts";
 import { CollaborationError, codeError, fields, record, text } from "../core/fields.ts";
 import { actorChannelId, insertActorMessage } from "../core/ledger-writes.ts";
 import { message } from "../core/request-lookups.ts";
-import type { CrewPass, SendResult } from "../core/types.ts";
+import type { SendResult } from "../core/types.ts";
 
 export const CONTENT_MAX = 16_384;
 

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { openTestAssistants } from "../../testing/test-assistants.ts";
-import type { AttachedCrewContact, AttachedCrewWork } from "../core/types.ts";
+import type { AttachedCrewContact, AttachedCrewWork } from "../core/attached-parts.ts";
 
 test("a group wakes a person's assistant as work of its crew, once nothing stands in the way", () => {
   const assistants = openTestAssistants();

@@ -124,6 +124,10 @@ export class Collaboration implements CollaborationService {
     pump.start(this.#core);
   }
 
+  /**
+   * The engine host must have stopped starting turns: a closed service refuses every input that a host asks about, and
+   * a host may discard what was refused.
+   */
   close(): Promise<void> {
     return this.#core.close();
   }

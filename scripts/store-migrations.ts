@@ -25,7 +25,7 @@ export const REGISTRY_FILE = new URL("../packages/sqlite-node/src/store-migratio
 export function registrySource(): string {
   const stores = Object.keys(OWNERS).sort().map(storeSource);
   return `// Made by \`npm run registry\`; never edited by hand.
-import type { StoreMigrationContract } from "./store-migrations.ts";
+import type { StoreMigrationContract } from "./store-migration-contract.ts";
 
 export const STORE_MIGRATIONS: Readonly<Record<string, StoreMigrationContract>> = {
 ${stores.join("")}};

@@ -1,5 +1,5 @@
 // Made by `npm run registry`; never edited by hand.
-import type { StoreMigrationContract } from "./store-migrations.ts";
+import type { StoreMigrationContract } from "./store-migration-contract.ts";
 
 export const STORE_MIGRATIONS: Readonly<Record<string, StoreMigrationContract>> = {
   "account-pool-host": {

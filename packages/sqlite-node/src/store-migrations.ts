@@ -2,15 +2,8 @@ import { sha256Hex } from "@quillmoor/encoding/digests";
 import type { SqlMigration } from "@quillmoor/sql/contract";
 import type { MigrationRecord } from "@quillmoor/sql/migrations";
 import { SqliteLifecycleError } from "./errors.ts";
+import type { StoreMigrationContract } from "./store-migration-contract.ts";
 import { STORE_MIGRATIONS } from "./store-migrations.generated.ts";
-
-/** What is published of a store's history. */
-export interface StoreMigrationContract {
-  /** The migrations that the store's owner carries itself. */
-  readonly baseline: readonly MigrationRecord[];
-  /** Those that follow; their versions continue after the baseline. */
-  readonly migrations: readonly SqlMigration[];
-}
 
 /** Returns the whole chain of a store: its owner's own migrations, then the published later ones. */
 export function resolveStoreMigrations(id: string, legacy: readonly SqlMigration[]): SqlMigration[] {

@@ -19,3 +19,17 @@ export function preparedOnce<Row = SqlRow>(database: SqlDatabase, sql: string): 
   }
   return statement as SqlStatement<Row>;
 }
+
+/** A database with its statements by their text: what the parts of a store share that has many of both. */
+export class SqlAccess {
+  readonly database: SqlDatabase;
+
+  constructor(database: SqlDatabase) {
+    this.database = database;
+  }
+
+  /** `preparedOnce` for this database. */
+  sql<Row = SqlRow>(text: string): SqlStatement<Row> {
+    return preparedOnce<Row>(this.database, text);
+  }
+}

@@ -1,24 +1,19 @@
 import { randomUUID } from "@quillmoor/encoding/digests";
 import type { ActorContext } from "@quillmoor/identity-core/types";
-import type { SqlDatabase, SqlRow, SqlStatement } from "@quillmoor/sql/contract";
-import { preparedOnce } from "@quillmoor/sql/statements";
+import type { SqlDatabase } from "@quillmoor/sql/contract";
+import { SqlAccess } from "@quillmoor/sql/statements";
 import { insertAudit } from "../collaboration/core/ledger-writes.ts";
 import type { CollaborationService } from "../collaboration/core/types.ts";
 import { bounded, fail } from "./assistant-input.ts";
 import type { AssistantBotBinding, AssistantRow, PersonalAssistantView } from "./assistant-records.ts";
 
 /** What the rooms of the personal assistants share: all else is in the database. */
-export class AssistantCore {
+export class AssistantCore extends SqlAccess {
   readonly service: CollaborationService;
-  readonly database: SqlDatabase;
 
   constructor(service: CollaborationService, database: SqlDatabase) {
+    super(database);
     this.service = service;
-    this.database = database;
-  }
-
-  sql<Row = SqlRow>(text: string): SqlStatement<Row> {
-    return preparedOnce<Row>(this.database, text);
   }
 
   audit(word: string, actorId: string, row: AssistantRow, source: string | null = null): void {

@@ -1,26 +1,21 @@
 import { parseConversationRef } from "@quillmoor/appserver-protocol/collaboration";
 import { isText } from "@quillmoor/encoding/text-rules";
-import type { SqlDatabase, SqlRow, SqlStatement } from "@quillmoor/sql/contract";
-import { preparedOnce } from "@quillmoor/sql/statements";
+import type { SqlDatabase } from "@quillmoor/sql/contract";
+import { SqlAccess } from "@quillmoor/sql/statements";
 import { codedError } from "../collaboration/core/fields.ts";
 import { insertAudit } from "../collaboration/core/ledger-writes.ts";
 import type { AssistantThreadGuard, CollaborationService } from "../collaboration/core/types.ts";
 import { PersonalAssistants } from "./personal-assistants.ts";
 
 /** What the rooms of the assistants' threads share: all else is in the database. */
-export class AssistantThreadCore {
+export class AssistantThreadCore extends SqlAccess {
   readonly service: CollaborationService;
-  readonly database: SqlDatabase;
   readonly assistants: PersonalAssistants;
 
   constructor(service: CollaborationService, database: SqlDatabase) {
+    super(database);
     this.service = service;
-    this.database = database;
     this.assistants = new PersonalAssistants(service, database);
-  }
-
-  sql<Row = SqlRow>(text: string): SqlStatement<Row> {
-    return preparedOnce<Row>(this.database, text);
   }
 
   audit(word: string, actorId: string, resourceId: string): void {

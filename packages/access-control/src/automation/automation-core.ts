@@ -1,22 +1,17 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
-import type { SqlDatabase, SqlRow, SqlStatement } from "@quillmoor/sql/contract";
-import { preparedOnce } from "@quillmoor/sql/statements";
+import type { SqlDatabase } from "@quillmoor/sql/contract";
+import { SqlAccess } from "@quillmoor/sql/statements";
 import { delegationRoot } from "../collaboration/core/authority-queries.ts";
 import { AutomationError } from "./automation-error.ts";
 
 /** What the rooms of the automation ledger share: all else is in the database, so ledgers are built per request. */
-export class AutomationCore {
-  readonly database: SqlDatabase;
+export class AutomationCore extends SqlAccess {
   /** The time of the request, in ms since the epoch. */
   readonly now: number;
 
   constructor(database: SqlDatabase, now: number) {
-    this.database = database;
+    super(database);
     this.now = now;
-  }
-
-  sql<Row = SqlRow>(text: string): SqlStatement<Row> {
-    return preparedOnce(this.database, text);
   }
 }
 

@@ -1,6 +1,6 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
-import type { SqlDatabase, SqlRow, SqlStatement } from "@quillmoor/sql/contract";
-import { preparedOnce } from "@quillmoor/sql/statements";
+import type { SqlDatabase } from "@quillmoor/sql/contract";
+import { SqlAccess } from "@quillmoor/sql/statements";
 import { codeError } from "../collaboration/core/fields.ts";
 import type { ChannelChange } from "../collaboration/core/types.ts";
 import type { ActorStore } from "../identity/actor-store.ts";
@@ -12,8 +12,7 @@ import type { OutsideSender, PresentationScope } from "./communication-extension
  * What every room of the channels stands on: the database with its statements, the actors, who may read and write
  * a channel now, and the change notices.
  */
-export class ChannelCore {
-  readonly db: SqlDatabase;
+export class ChannelCore extends SqlAccess {
   readonly actors: ActorStore;
   readonly admitted: (actorId: string) => boolean;
   readonly canMessage: (context: ActorContext, targetActorId: string) => boolean;
@@ -28,21 +27,17 @@ export class ChannelCore {
   readonly #listeners = new Set<(change: ChannelChange) => void>();
 
   constructor(
-    db: SqlDatabase,
+    database: SqlDatabase,
     actors: ActorStore,
     admitted: (actorId: string) => boolean,
     canMessage = (context: ActorContext, targetActorId: string) => actors.can(context, targetActorId, "message.send"),
     sharesSpaces = () => false,
   ) {
-    this.db = db;
+    super(database);
     this.actors = actors;
     this.admitted = admitted;
     this.canMessage = canMessage;
     this.sharesSpaces = sharesSpaces;
-  }
-
-  sql<Row = SqlRow>(text: string): SqlStatement<Row> {
-    return preparedOnce<Row>(this.db, text);
   }
 
   channel(id: string): ChannelRow | undefined {

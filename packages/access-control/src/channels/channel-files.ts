@@ -23,9 +23,9 @@ export interface FilePiece {
 }
 
 /** Checks the offset as its client sent it. Without a message there is no file. */
-export function filePiece(db: SqlDatabase, messageId: string | null, offset: unknown = 0): FilePiece | null {
+export function filePiece(database: SqlDatabase, messageId: string | null, offset: unknown = 0): FilePiece | null {
   if (!isWholeNumber(offset, 0, CHANNEL_ATTACHMENT_LIMIT)) throw codedError("invalid_input", 400);
-  const file = messageId === null ? null : recentFile(db, messageId);
+  const file = messageId === null ? null : recentFile(database, messageId);
   if (!file) return null;
   const { nextOffset, ...piece } = chunkOf(file, offset);
   if (offset > piece.size) throw codedError("invalid_input", 400);
@@ -39,21 +39,19 @@ export interface FileBytes extends Omit<AttachmentChunk, "base64"> {
 }
 
 /** Null without a file, and past its end. */
-export function fileBytes(db: SqlDatabase, messageId: string, offset: number): FileBytes | null {
-  const file = recentFile(db, messageId);
+export function fileBytes(database: SqlDatabase, messageId: string, offset: number): FileBytes | null {
+  const file = recentFile(database, messageId);
   if (!file || offset > file.bytes.length) return null;
   const bytes = file.bytes.slice(offset, offset + CHUNK_BYTES);
   return { name: file.name, type: file.type, size: file.bytes.length, bytes, nextOffset: offset + bytes.length };
 }
 
 /** Attaches a file to a message, in the transaction that stores the message. */
-export function storeFile(db: SqlDatabase, messageId: string, { name, type, bytes }: ChannelFile): void {
-  preparedOnce(db, "INSERT INTO actor_channel_attachments (message_id, name, mime, bytes) VALUES (?, ?, ?, ?)").run(
-    messageId,
-    name,
-    type,
-    bytes,
-  );
+export function storeFile(database: SqlDatabase, messageId: string, { name, type, bytes }: ChannelFile): void {
+  preparedOnce(
+    database,
+    "INSERT INTO actor_channel_attachments (message_id, name, mime, bytes) VALUES (?, ?, ?, ?)",
+  ).run(messageId, name, type, bytes);
 }
 
 /** The bytes of a text in the one standard form: padded, and without any foreign character. */
@@ -72,7 +70,7 @@ export function attachmentChunk(
 ): AttachmentChunk | null {
   const messageId = readableMessage(core, context, id, sequence);
   if (!isWholeNumber(offset)) throw codeError("invalid_input");
-  const file = messageId && (recentFile(core.db, messageId) ?? imageFile(core.db, messageId));
+  const file = messageId && (recentFile(core.database, messageId) ?? imageFile(core.database, messageId));
   if (!file) return null;
   const chunk = chunkOf(file, offset);
   if (offset > chunk.size) throw codeError("invalid_input");
@@ -86,12 +84,12 @@ export function attachment(
   sequence: unknown,
 ): ChannelFile | null {
   const messageId = readableMessage(core, context, id, sequence);
-  return messageId ? storedFile(core.db, messageId) : null;
+  return messageId ? storedFile(core.database, messageId) : null;
 }
 
 export function image(core: ChannelCore, context: ActorContext, id: string, sequence: unknown): ChannelImage | null {
   const messageId = readableMessage(core, context, id, sequence);
-  return messageId ? readyImage(core.db, messageId) : null;
+  return messageId ? readyImage(core.database, messageId) : null;
 }
 
 /** The message at a sequence of a channel that the context may read; none is no error. */
@@ -104,7 +102,7 @@ function readableMessage(core: ChannelCore, context: ActorContext, id: string, s
   return message?.id ?? null;
 }
 
-let recent: { readonly db: SqlDatabase; readonly messageId: string; readonly file: ChannelFile } | undefined;
+let recent: { readonly database: SqlDatabase; readonly messageId: string; readonly file: ChannelFile } | undefined;
 const forgetLater = setTimeout(() => {
   recent = undefined;
 }, KEPT_FOR_MS).unref();
@@ -113,32 +111,32 @@ const forgetLater = setTimeout(() => {
  * Files are read in chunks, and SQLite loads the whole file for each. Files never change, so the last one is kept for
  * a few seconds.
  */
-function recentFile(db: SqlDatabase, messageId: string): ChannelFile | null {
-  if (recent?.db !== db || recent.messageId !== messageId) {
-    const file = storedFile(db, messageId);
+function recentFile(database: SqlDatabase, messageId: string): ChannelFile | null {
+  if (recent?.database !== database || recent.messageId !== messageId) {
+    const file = storedFile(database, messageId);
     if (!file) return null;
-    recent = { db, messageId, file };
+    recent = { database, messageId, file };
   }
   forgetLater.refresh();
   return recent.file;
 }
 
-function imageFile(db: SqlDatabase, messageId: string): ChannelFile | null {
-  const picture = readyImage(db, messageId);
+function imageFile(database: SqlDatabase, messageId: string): ChannelFile | null {
+  const picture = readyImage(database, messageId);
   return picture && { name: "image", ...picture };
 }
 
-function storedFile(db: SqlDatabase, messageId: string): ChannelFile | null {
+function storedFile(database: SqlDatabase, messageId: string): ChannelFile | null {
   const file = preparedOnce<ChannelFile>(
-    db,
+    database,
     "SELECT name, mime AS type, bytes FROM actor_channel_attachments WHERE message_id = ?",
   ).get(messageId);
   return file ?? null;
 }
 
-function readyImage(db: SqlDatabase, messageId: string): ChannelImage | null {
+function readyImage(database: SqlDatabase, messageId: string): ChannelImage | null {
   const picture = preparedOnce<ChannelImage>(
-    db,
+    database,
     "SELECT mime AS type, bytes FROM actor_channel_images WHERE message_id = ? AND state = 'ready'",
   ).get(messageId);
   return picture ?? null;

@@ -43,9 +43,13 @@ export function admitChannelMentions(
   });
 }
 
-export function persistChannelMentions(db: SqlDatabase, messageId: string, mentions: readonly AdmittedMention[]): void {
+export function persistChannelMentions(
+  database: SqlDatabase,
+  messageId: string,
+  mentions: readonly AdmittedMention[],
+): void {
   const insert = preparedOnce(
-    db,
+    database,
     `INSERT INTO actor_channel_mentions (message_id, actor_id, start, "end", display_name, actor_kind)
      VALUES (?, ?, ?, ?, ?, ?)`,
   );
@@ -55,8 +59,8 @@ export function persistChannelMentions(db: SqlDatabase, messageId: string, menti
 }
 
 /** The stored mentions of one message, as nobody in particular reads them. */
-export function readChannelMentions(db: SqlDatabase, messageId: string): AdmittedMention[] {
-  return storedMentions(db, [messageId]).get(messageId) ?? [];
+export function readChannelMentions(database: SqlDatabase, messageId: string): AdmittedMention[] {
+  return storedMentions(database, [messageId]).get(messageId) ?? [];
 }
 
 /** The mentions of a page of messages by message id. The viewer learns which are its own and which still wait. */
@@ -66,7 +70,7 @@ export function viewerMentions(
   viewerId: string,
 ): Map<string, ChannelMention[]> {
   const stored = storedMentions(
-    core.db,
+    core.database,
     rows.map((row) => row.id),
   );
   const mentionsViewer = rows.filter((row) => stored.get(row.id)?.some((mention) => mention.actorId === viewerId));
@@ -102,7 +106,7 @@ export function acknowledgeMention(
     .sql("INSERT INTO actor_channel_mention_reads (message_id, actor_id) VALUES (?, ?) ON CONFLICT DO NOTHING")
     .run(messageId, actorId);
   if (changed(first)) {
-    announceMessage(core.db, messageId);
+    announceMessage(core.database, messageId);
     core.changed({ channelId: id, directory: true, memberActorId: actorId });
   }
   return { acknowledged: true };
@@ -168,9 +172,9 @@ function isMentionInput(value: unknown): value is ChannelMentionInput {
   );
 }
 
-function storedMentions(db: SqlDatabase, messageIds: readonly string[]): Map<string, AdmittedMention[]> {
+function storedMentions(database: SqlDatabase, messageIds: readonly string[]): Map<string, AdmittedMention[]> {
   const rows = preparedOnce<AdmittedMention & { messageId: string }>(
-    db,
+    database,
     `SELECT message_id AS messageId, actor_id AS actorId, start, "end", display_name AS displayName,
        actor_kind AS actorKind
      FROM json_each(?) AS page JOIN actor_channel_mentions ON message_id = page.value

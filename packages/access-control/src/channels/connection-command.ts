@@ -1,6 +1,6 @@
 import { isText } from "@quillmoor/encoding/text-rules";
-import type { SqlDatabase, SqlRow, SqlStatement } from "@quillmoor/sql/contract";
-import { preparedOnce } from "@quillmoor/sql/statements";
+import type { SqlDatabase, SqlRow } from "@quillmoor/sql/contract";
+import { SqlAccess } from "@quillmoor/sql/statements";
 import { codeError } from "../collaboration/core/fields.ts";
 import { announceMessage } from "../collaboration/core/ledger-writes.ts";
 import type { ChannelChange, CollaborationService } from "../collaboration/core/types.ts";
@@ -22,15 +22,14 @@ export interface SourceRow extends SqlRow {
 }
 
 /** One command of an outside messaging connection while it runs, inside its transaction. */
-export class ConnectionCommand {
+export class ConnectionCommand extends SqlAccess {
   readonly service: CollaborationService;
-  readonly database: SqlDatabase;
   readonly params: Readonly<Record<string, unknown>>;
   readonly changes: ChannelChange[] = [];
 
   constructor(service: CollaborationService, database: SqlDatabase, params: unknown) {
+    super(database);
     this.service = service;
-    this.database = database;
     this.params = Object(params);
   }
 
@@ -41,10 +40,6 @@ export class ConnectionCommand {
       throw codeError("invalid_channel_connection");
     }
     return id;
-  }
-
-  sql<Row = SqlRow>(text: string): SqlStatement<Row> {
-    return preparedOnce<Row>(this.database, text);
   }
 
   source(name: string): SourceRow | undefined {

@@ -1,4 +1,5 @@
 import type { ActorContext, ActorRecord } from "@quillmoor/identity-core/types";
+import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { ChannelCore } from "./channel-core.ts";
 import * as directory from "./channel-directory.ts";
 import * as files from "./channel-files.ts";
@@ -33,6 +34,11 @@ import * as views from "./message-views.ts";
  * Failures are plain errors whose message is a code.
  */
 export class NativeChannels extends ChannelCore {
+  /** What the rooms call `database`. */
+  get db(): SqlDatabase {
+    return this.database;
+  }
+
   // Membership and lifecycle
 
   /** Answers whether the channel is new. */
@@ -193,7 +199,7 @@ export class NativeChannels extends ChannelCore {
   }
 
   sync(context: ActorContext, id: string, cursor?: string): ChannelSyncPage {
-    return this.db.transaction(() => this.syncPage(context, id, cursor));
+    return this.database.transaction(() => this.syncPage(context, id, cursor));
   }
 
   syncPage(context: ActorContext, id: string, cursor?: string): ChannelSyncPage {

@@ -1,7 +1,7 @@
 import { isText } from "@quillmoor/encoding/text-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
-import type { SqlDatabase, SqlRow, SqlStatement } from "@quillmoor/sql/contract";
-import { preparedOnce } from "@quillmoor/sql/statements";
+import type { SqlDatabase } from "@quillmoor/sql/contract";
+import { SqlAccess } from "@quillmoor/sql/statements";
 import type { AttachedCrewContact } from "../collaboration/core/attached-parts.ts";
 import { codedError } from "../collaboration/core/fields.ts";
 import type { ActorStore } from "../identity/actor-store.ts";
@@ -16,20 +16,19 @@ export const PHONEBOOK_ACTIONS = ["message.send", "execution.queue"];
  * Who may reach whom inside a space. Its people reach everyone in it while it is open; a bot reaches the members in its
  * phonebook and nobody outside. A bot is always named by its actor id here.
  */
-export class CrewContact implements AttachedCrewContact {
+export class CrewContact extends SqlAccess implements AttachedCrewContact {
   readonly hasSpaces: boolean;
-  readonly #database: SqlDatabase;
   readonly #actors: ActorStore;
 
   constructor(database: SqlDatabase, actors: ActorStore) {
-    this.#database = database;
+    super(database);
     this.#actors = actors;
-    this.hasSpaces = this.#sql(SELECT_SPACES_EXIST).get() !== undefined;
+    this.hasSpaces = this.sql(SELECT_SPACES_EXIST).get() !== undefined;
   }
 
   /** Null for a human, and for a bot outside every space. */
   botSpace(actorId: string): string | null {
-    return this.hasSpaces ? spaceOfBot(this.#database, actorId) : null;
+    return this.hasSpaces ? spaceOfBot(this.database, actorId) : null;
   }
 
   /** Null when the rules have no say. A human is never refused by them. */
@@ -46,7 +45,7 @@ export class CrewContact implements AttachedCrewContact {
   phonebook(context: ActorContext, botId: unknown): CrewPerson[] {
     const { bot, spaceId } = this.#spaceBot(botId);
     if (this.#role(spaceId, context.actorId) === null) throw denied();
-    return this.#sql<CrewPerson>(`
+    return this.sql<CrewPerson>(`
       SELECT ${PERSON} ${FROM_MEMBERS} AND EXISTS (
         SELECT 1 FROM actor_grants
         WHERE actor_id = ? AND resource = actor.id AND action = 'message.send' AND enabled = 1)
@@ -56,7 +55,7 @@ export class CrewContact implements AttachedCrewContact {
   view(context: ActorContext, botId: unknown): PhonebookView {
     const entries = this.phonebook(context, botId);
     const { bot, spaceId } = this.#spaceBot(botId);
-    const members = this.#sql<CrewPerson>(`
+    const members = this.sql<CrewPerson>(`
       SELECT ${PERSON} ${FROM_MEMBERS} AND actor.id <> ? ORDER BY displayName, actorId`).all(spaceId, bot);
     return { entries, members, editable: this.#isHumanOwner(spaceId, context) };
   }
@@ -64,13 +63,13 @@ export class CrewContact implements AttachedCrewContact {
   /** The spaces of the caller, without the one that everybody has. */
   teams(context: ActorContext): CrewTeam[] {
     if (!this.hasSpaces) return [];
-    const teams = this.#sql<{ id: string; name: string; role: CrewRole; openContact: number }>(`
+    const teams = this.sql<{ id: string; name: string; role: CrewRole; openContact: number }>(`
       SELECT space.id, space.name, own.role, space.open_contact AS openContact
       FROM collaboration_spaces AS space
       JOIN collaboration_space_members AS own ON own.space_id = space.id AND own.actor_id = ?
       WHERE space.id <> ?
       ORDER BY space.created_at, space.id`).all(context.actorId, ROOT_SPACE);
-    const members = this.#sql<CrewTeam["members"][number]>(`
+    const members = this.sql<CrewTeam["members"][number]>(`
       SELECT ${PERSON}, member.role ${FROM_MEMBERS}
       ORDER BY member.role = 'owner' DESC, actor.kind = 'human' DESC, displayName, actorId`);
     return teams.map((team) => ({ ...team, openContact: team.openContact === 1, members: members.all(team.id) }));
@@ -94,7 +93,7 @@ export class CrewContact implements AttachedCrewContact {
   }
 
   #role(spaceId: string, actorId: string): CrewRole | null {
-    return spaceRole(this.#database, spaceId, actorId);
+    return spaceRole(this.database, spaceId, actorId);
   }
 
   #isHumanOwner(spaceId: string, { actorId }: ActorContext): boolean {
@@ -103,17 +102,13 @@ export class CrewContact implements AttachedCrewContact {
 
   #shareOpenSpace(a: string, b: string): boolean {
     // Memberships have no index by actor, so each open space is asked for the two.
-    const shared = this.#sql(`
+    const shared = this.sql(`
       SELECT 1 FROM collaboration_spaces AS space
       CROSS JOIN collaboration_space_members AS one ON one.space_id = space.id AND one.actor_id = ?
       CROSS JOIN collaboration_space_members AS other ON other.space_id = space.id AND other.actor_id = ?
       WHERE space.open_contact = 1
       LIMIT 1`).get(a, b);
     return shared !== undefined;
-  }
-
-  #sql<Row = SqlRow>(text: string): SqlStatement<Row> {
-    return preparedOnce<Row>(this.#database, text);
   }
 }
 

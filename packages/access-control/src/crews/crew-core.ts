@@ -1,7 +1,7 @@
 import { isText } from "@quillmoor/encoding/text-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
-import type { SqlDatabase, SqlRow, SqlStatement } from "@quillmoor/sql/contract";
-import { preparedOnce } from "@quillmoor/sql/statements";
+import type { SqlDatabase } from "@quillmoor/sql/contract";
+import { SqlAccess } from "@quillmoor/sql/statements";
 import { codedError } from "../collaboration/core/fields.ts";
 import type { ActorStore } from "../identity/actor-store.ts";
 import { spaceRole } from "../spaces/space-queries.ts";
@@ -9,21 +9,16 @@ import type { CrewContact } from "./crew-contact.ts";
 import type { CrewPerson, WorkRow } from "./crew-records.ts";
 
 /** What the rooms of crew work share: all else is in the database. */
-export class CrewCore {
-  readonly database: SqlDatabase;
+export class CrewCore extends SqlAccess {
   readonly actors: ActorStore;
   readonly contact: CrewContact;
   readonly now: () => number;
 
   constructor(database: SqlDatabase, actors: ActorStore, contact: CrewContact, now: () => number) {
-    this.database = database;
+    super(database);
     this.actors = actors;
     this.contact = contact;
     this.now = now;
-  }
-
-  sql<Row = SqlRow>(text: string): SqlStatement<Row> {
-    return preparedOnce<Row>(this.database, text);
   }
 
   person(actorId: string): CrewPerson {

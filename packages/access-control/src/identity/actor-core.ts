@@ -9,8 +9,8 @@ import type {
   CredentialRow,
   ReservationClaim,
 } from "@quillmoor/identity-core/types";
-import type { SqlRow, SqlStatement } from "@quillmoor/sql/contract";
-import { preparedOnce } from "@quillmoor/sql/statements";
+import { SqlAccess } from "@quillmoor/sql/statements";
+import { hasTable } from "@quillmoor/sql/tables";
 import { type ActorPolicy, actorPolicyFromEnvironment } from "./actor-policy.ts";
 import { AuthorityChanges } from "./authority-changes.ts";
 import {
@@ -19,7 +19,7 @@ import {
   permissionKey,
   withPermissionWrite,
 } from "./permission-read-cache.ts";
-import { permissionWrite, type StoreScope, type StoreSource, storeScope } from "./store-scope.ts";
+import { permissionWrite, StoreScope, type StoreSource } from "./store-scope.ts";
 
 export interface ActorStoreOptions {
   /** The standing policy; without it the process environment chooses one. */
@@ -53,7 +53,7 @@ export interface BindingRow {
 }
 
 /** What the rooms of the actor registry share: its database, its projection, its writes and its listeners. */
-export class ActorCore {
+export class ActorCore extends SqlAccess {
   readonly now: () => number;
   readonly policy: ActorPolicy;
   readonly outcome: StoreScope["outcome"];
@@ -74,14 +74,16 @@ export class ActorCore {
   readonly #scope: StoreScope;
 
   constructor(source: StoreSource, now: () => number, options: ActorStoreOptions) {
+    const scope = new StoreScope(source, "actors");
+    super(scope.database);
+    this.#scope = scope;
     this.now = now;
     this.policy = options.policy ?? actorPolicyFromEnvironment();
-    this.#scope = storeScope(source, "actors");
     this.outcome = this.#scope.outcome;
     this.projected = this.#scope.borrowed && options.permissionProjection !== false;
     try {
-      this.#scope.database.exec("PRAGMA foreign_keys=ON");
-      this.reservationsAvailable = this.#hasTable("actor_human_reservations");
+      this.database.exec("PRAGMA foreign_keys=ON");
+      this.reservationsAvailable = hasTable(this.database, "actor_human_reservations");
       this.authority = this.#readAuthority() ?? this.#createAuthority();
       this.permissions = new PermissionReadCache(() => this.#permissionRows(), {
         enabled: this.projected,
@@ -92,11 +94,6 @@ export class ActorCore {
       throw error;
     }
     this.changes = new AuthorityChanges(this.#scope.groupKey);
-  }
-
-  /** The statement of a fixed SQL text, compiled at its first use. */
-  statement<Row = SqlRow>(sql: string): SqlStatement<Row> {
-    return preparedOnce<Row>(this.#scope.database, sql);
   }
 
   /** One write of the registry; inside a caller's transaction it is a part of that. */
@@ -113,7 +110,7 @@ export class ActorCore {
   /** Every write leaves a row here, in its own transaction. */
   audit(operator: string, actorId: string, action: string, resource: string | null = null): void {
     if (!isText(operator, { max: 512 })) throw new Error("Invalid actor operator");
-    this.statement("INSERT INTO actor_audit (at, operator, actor_id, action, resource) VALUES (?, ?, ?, ?, ?)").run(
+    this.sql("INSERT INTO actor_audit (at, operator, actor_id, action, resource) VALUES (?, ?, ?, ?, ?)").run(
       this.now(),
       operator,
       actorId,
@@ -169,7 +166,7 @@ export class ActorCore {
   }
 
   insert(row: ActorRow): void {
-    this.statement(`
+    this.sql(`
       INSERT INTO actors (id, kind, display_name, enabled, generation, created_at, created_by)
       VALUES (?, ?, ?, ?, ?, ?, ?)`).run(
       row.id,
@@ -197,40 +194,34 @@ export class ActorCore {
 
   #actor(id: string): ActorRow | undefined {
     return this.permissions.get(permissionKey("actor", id), () =>
-      this.statement<ActorRow>("SELECT * FROM actors WHERE id = ?").get(id),
+      this.sql<ActorRow>("SELECT * FROM actors WHERE id = ?").get(id),
     );
   }
 
   #credential(id: string): CredentialRow | undefined {
     return this.permissions.get(permissionKey("credential", id), () =>
-      this.statement<CredentialRow>("SELECT * FROM actor_credentials WHERE id = ?").get(id),
+      this.sql<CredentialRow>("SELECT * FROM actor_credentials WHERE id = ?").get(id),
     );
   }
 
-  #hasTable(name: string): boolean {
-    return this.statement("SELECT 1 FROM sqlite_master WHERE type = 'table' AND name = ?").get(name) !== undefined;
-  }
-
   #readAuthority(): string | undefined {
-    return this.statement<{ id: string }>("SELECT id FROM actor_authority WHERE singleton = 1").get()?.id;
+    return this.sql<{ id: string }>("SELECT id FROM actor_authority WHERE singleton = 1").get()?.id;
   }
 
   /** Runs only where the row is missing: an idle write would wait for the lock of whoever is writing just then. */
   #createAuthority(): string {
-    this.statement("INSERT INTO actor_authority (singleton, id) VALUES (1, ?) ON CONFLICT (singleton) DO NOTHING").run(
+    this.sql("INSERT INTO actor_authority (singleton, id) VALUES (1, ?) ON CONFLICT (singleton) DO NOTHING").run(
       randomUUID(),
     );
     return this.#readAuthority()!;
   }
 
   *#permissionRows(): PermissionRows {
-    for (const row of this.statement<ActorRow>("SELECT * FROM actors").iterate()) {
+    for (const row of this.sql<ActorRow>("SELECT * FROM actors").iterate()) {
       yield [permissionKey("actor", row.id), row];
     }
     const bindings = new Map<string, BindingRow[]>();
-    for (const row of this.statement<BindingRow>(
-      "SELECT binding, actor_id FROM actor_bindings ORDER BY binding",
-    ).all()) {
+    for (const row of this.sql<BindingRow>("SELECT binding, actor_id FROM actor_bindings ORDER BY binding").all()) {
       yield [permissionKey("binding", row.binding), row];
       const own = bindings.get(row.actor_id);
       if (own) own.push(row);
@@ -238,11 +229,11 @@ export class ActorCore {
     }
     for (const [actorId, rows] of bindings) yield [permissionKey("bindings", actorId), rows];
     // Credentials are never deleted. An expired one is as dead as a missing one, and would fill the projection for good.
-    const credentials = this.statement<CredentialRow>(
+    const credentials = this.sql<CredentialRow>(
       "SELECT id, actor_id, generation, expires_at, enabled FROM actor_credentials WHERE expires_at > ?",
     );
     for (const row of credentials.iterate(this.now())) yield [permissionKey("credential", row.id), row];
-    const grants = this.statement<{ actor_id: string; resource: string; action: string }>(
+    const grants = this.sql<{ actor_id: string; resource: string; action: string }>(
       "SELECT actor_id, resource, action FROM actor_grants WHERE enabled = 1",
     );
     for (const row of grants.iterate()) yield [permissionKey("grant", row.actor_id, row.resource, row.action), true];

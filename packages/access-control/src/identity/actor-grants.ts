@@ -49,7 +49,7 @@ export function setGrant(
   if (!authorityChecked) checkGrant(core, actorId, resource, action, enabled);
   core.write(() => {
     core
-      .statement(`
+      .sql(`
         INSERT INTO actor_grants (actor_id, resource, action, enabled) VALUES (?, ?, ?, ?)
         ON CONFLICT (actor_id, resource, action) DO UPDATE SET enabled = excluded.enabled`)
       .run(actorId, resource, action, enabled ? 1 : 0);
@@ -102,7 +102,7 @@ function admittedActor(core: ActorCore, actorId: string, generation: number): Ac
 function isGranted(core: ActorCore, actorId: string, resource: string, action: string): boolean {
   const grant = core.permissions.get<unknown>(permissionKey("grant", actorId, resource, action), () =>
     core
-      .statement("SELECT 1 FROM actor_grants WHERE actor_id = ? AND resource = ? AND action = ? AND enabled = 1")
+      .sql("SELECT 1 FROM actor_grants WHERE actor_id = ? AND resource = ? AND action = ? AND enabled = 1")
       .get(actorId, resource, action),
   );
   return grant !== undefined;

@@ -64,8 +64,8 @@ export function unbindHuman(core: ActorCore, owner: ActorContext, identity: Logi
       throw new Error("Human verification required");
     }
     if (bindings(core, owner.actorId).length <= 1) throw new Error("Cannot remove the last login identity");
-    core.statement("DELETE FROM actor_bindings WHERE binding = ?").run(binding);
-    core.statement("UPDATE actors SET generation = generation + 1 WHERE id = ?").run(owner.actorId);
+    core.sql("DELETE FROM actor_bindings WHERE binding = ?").run(binding);
+    core.sql("UPDATE actors SET generation = generation + 1 WHERE id = ?").run(owner.actorId);
     core.audit(owner.actorId, owner.actorId, "unbind-identity", binding);
   });
   notify(core.identityListeners, [owner.actorId]);
@@ -79,7 +79,7 @@ function register(core: ActorCore, principal: VerifiedPrincipal): ActorRecord {
 
 function rename(core: ActorCore, human: ActorRecord, displayName: string): void {
   if (human.displayName === displayName) return;
-  core.statement("UPDATE actors SET display_name = ? WHERE id = ?").run(actorName(displayName), human.id);
+  core.sql("UPDATE actors SET display_name = ? WHERE id = ?").run(actorName(displayName), human.id);
 }
 
 function mayAct(actor: ActorRecord): boolean {

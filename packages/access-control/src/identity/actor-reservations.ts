@@ -50,7 +50,7 @@ export function isReservedHuman(core: ActorCore, actorId: string): boolean {
   if (!isUntouched(core, actor)) return false;
   // Asked for every member of a roster. No index begins with the actor or the alias, so the query goes from one
   // login provider to the next in the index that begins with them. A placeholder's name is its alias.
-  const pending = core.statement(`
+  const pending = core.sql(`
     WITH RECURSIVE providers (name) AS (
       SELECT MIN(login_provider) FROM actor_human_reservations
       UNION ALL
@@ -86,7 +86,7 @@ export function claimAtLogin(core: ActorCore, principal: VerifiedPrincipal): Act
   if (!claim) return null;
   // Of any state: someone whose reservation was revoked must not slip in as a new human.
   const known = core
-    .statement<ReservationRow>("SELECT * FROM actor_human_reservations WHERE login_provider = ? AND alias = ?")
+    .sql<ReservationRow>("SELECT * FROM actor_human_reservations WHERE login_provider = ? AND alias = ?")
     .all(principal.provider, claim.alias);
   const binding = claim.binding && principalKey(claim.binding);
   const reservation = known.find((row) => row.binding === binding);
@@ -112,11 +112,11 @@ export function claimByHuman(core: ActorCore, ownerId: string, binding: string):
   }
   // In this order: the reservation refers to the placeholder until it names the owner.
   core
-    .statement("UPDATE actor_human_reservations SET actor_id = ?, state = 'claimed' WHERE binding = ?")
+    .sql("UPDATE actor_human_reservations SET actor_id = ?, state = 'claimed' WHERE binding = ?")
     .run(ownerId, binding);
-  core.statement("DELETE FROM actor_channel_reads WHERE actor_id = ?").run(placeholderId);
-  core.statement("DELETE FROM actor_channel_members WHERE actor_id = ?").run(placeholderId);
-  core.statement("DELETE FROM actors WHERE id = ?").run(placeholderId);
+  core.sql("DELETE FROM actor_channel_reads WHERE actor_id = ?").run(placeholderId);
+  core.sql("DELETE FROM actor_channel_members WHERE actor_id = ?").run(placeholderId);
+  core.sql("DELETE FROM actors WHERE id = ?").run(placeholderId);
   core.audit(ownerId, ownerId, "retire-unused-reservation", placeholderId);
 }
 
@@ -124,7 +124,7 @@ export function claimByHuman(core: ActorCore, ownerId: string, binding: string):
 export function revokeReservations(core: ActorCore, actorId: string): void {
   if (!core.reservationsAvailable) return;
   core
-    .statement("UPDATE actor_human_reservations SET state = 'revoked' WHERE actor_id = ? AND state = 'pending'")
+    .sql("UPDATE actor_human_reservations SET state = 'revoked' WHERE actor_id = ? AND state = 'pending'")
     .run(actorId);
 }
 
@@ -141,7 +141,7 @@ function isReservation(request: HumanReservation | undefined): boolean {
 }
 
 function reservationOf(core: ActorCore, binding: string): ReservationRow | undefined {
-  return core.statement<ReservationRow>("SELECT * FROM actor_human_reservations WHERE binding = ?").get(binding);
+  return core.sql<ReservationRow>("SELECT * FROM actor_human_reservations WHERE binding = ?").get(binding);
 }
 
 function createPlaceholder(core: ActorCore, binding: string, loginProvider: string, alias: string): ActorRecord {
@@ -156,7 +156,7 @@ function createPlaceholder(core: ActorCore, binding: string, loginProvider: stri
   };
   core.insert(placeholder);
   core
-    .statement(`
+    .sql(`
       INSERT INTO actor_human_reservations (binding, actor_id, login_provider, alias, created_at, state)
       VALUES (?, ?, ?, ?, ?, 'pending')`)
     .run(binding, placeholder.id, loginProvider, alias, placeholder.created_at);
@@ -170,7 +170,7 @@ function isUntouched(core: ActorCore, actor: ActorRecord | null): actor is Actor
 }
 
 function hasMembership(core: ActorCore, actorId: string): boolean {
-  return core.statement("SELECT 1 FROM actor_members WHERE actor_id = ?").get(actorId) !== undefined;
+  return core.sql("SELECT 1 FROM actor_members WHERE actor_id = ?").get(actorId) !== undefined;
 }
 
 function directoryClaim(core: ActorCore, principal: VerifiedPrincipal): ReservationClaim | undefined {
@@ -187,10 +187,8 @@ function becomePerson(core: ActorCore, reservation: ReservationRow, principal: V
   }
   insertBinding(core, binding, id);
   // Still the first generation: no context of a placeholder was ever valid.
-  core
-    .statement("UPDATE actors SET enabled = 1, display_name = ? WHERE id = ?")
-    .run(actorName(principal.displayName), id);
-  core.statement("UPDATE actor_human_reservations SET state = 'claimed' WHERE binding = ?").run(binding);
+  core.sql("UPDATE actors SET enabled = 1, display_name = ? WHERE id = ?").run(actorName(principal.displayName), id);
+  core.sql("UPDATE actor_human_reservations SET state = 'claimed' WHERE binding = ?").run(binding);
   core.audit("verified-provider", id, "claim-human", principalKey(principal));
   return core.get(id)!;
 }

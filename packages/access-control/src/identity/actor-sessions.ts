@@ -20,7 +20,7 @@ export function createSession(core: ActorCore, displayName: string, operator: st
 export function renameSession(core: ActorCore, id: string, displayName: string, operator: string): void {
   if (core.get(id)?.kind !== "session") throw new Error("Invalid session");
   core.write(() => {
-    core.statement("UPDATE actors SET display_name = ? WHERE id = ?").run(actorName(displayName), id);
+    core.sql("UPDATE actors SET display_name = ? WHERE id = ?").run(actorName(displayName), id);
     core.audit(operator, id, "rename");
   });
 }
@@ -41,7 +41,7 @@ export function issueCredential(core: ActorCore, id: string, expiresAt: number, 
     const credentialId = randomUUID();
     const token = `${TOKEN_PREFIX}${core.authority}.${credentialId}.${randomToken()}`;
     core
-      .statement(`
+      .sql(`
         INSERT INTO actor_credentials (id, actor_id, digest, generation, expires_at, enabled)
         VALUES (?, ?, ?, ?, ?, 1)`)
       .run(credentialId, id, sha256Hex(token), actor.generation, expiresAt);
@@ -53,7 +53,7 @@ export function issueCredential(core: ActorCore, id: string, expiresAt: number, 
 export function revokeCredential(core: ActorCore, credentialId: string, operator: string): void {
   core.write(() => {
     const credential = core
-      .statement<{ actor_id: string }>("UPDATE actor_credentials SET enabled = 0 WHERE id = ? RETURNING actor_id")
+      .sql<{ actor_id: string }>("UPDATE actor_credentials SET enabled = 0 WHERE id = ? RETURNING actor_id")
       .get(credentialId);
     if (!credential) throw new Error("Unknown credential");
     core.audit(operator, credential.actor_id, "revoke-credential", credentialId);
@@ -68,7 +68,7 @@ export function authenticateSession(core: ActorCore, token: unknown): ActorConte
   const credentialId = token.slice(start.length, start.length + UUID_LENGTH);
   // A revocation counts here at once, even before another thread has announced it.
   const row = core
-    .statement<StoredCredential>(
+    .sql<StoredCredential>(
       "SELECT actor_id, digest, generation, expires_at FROM actor_credentials WHERE id = ? AND enabled = 1",
     )
     .get(credentialId);

@@ -65,7 +65,7 @@ export class ActorStore {
   }
 
   list(): ActorRecord[] {
-    return this.#core.statement<ActorRow>("SELECT * FROM actors ORDER BY created_at, id").all().map(actorRecord);
+    return this.#core.sql<ActorRow>("SELECT * FROM actors ORDER BY created_at, id").all().map(actorRecord);
   }
 
   isCurrent(context: ActorContext): boolean {
@@ -79,7 +79,7 @@ export class ActorStore {
     this.#core.write(() => {
       if (!enabled) reservations.revokeReservations(this.#core, id);
       this.#core
-        .statement("UPDATE actors SET enabled = ?, generation = generation + 1 WHERE id = ? AND enabled <> ?")
+        .sql("UPDATE actors SET enabled = ?, generation = generation + 1 WHERE id = ? AND enabled <> ?")
         .run(state, id, state);
       this.#core.audit(operator, id, enabled ? "enable" : "disable");
     });
@@ -87,7 +87,7 @@ export class ActorStore {
 
   /** The newest thousand entries, newest first. */
   audit(): ActorAuditEntry[] {
-    return this.#core.statement<ActorAuditEntry>("SELECT * FROM actor_audit ORDER BY id DESC LIMIT 1000").all();
+    return this.#core.sql<ActorAuditEntry>("SELECT * FROM actor_audit ORDER BY id DESC LIMIT 1000").all();
   }
 
   // Login identities of humans

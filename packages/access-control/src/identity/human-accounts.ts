@@ -3,8 +3,6 @@ import { isText } from "@quillmoor/encoding/text-rules";
 import { isBearerSecret } from "@quillmoor/identity-core/patterns";
 import { parsePrincipal, principalKey, type VerifiedPrincipal } from "@quillmoor/identity-core/principal";
 import type { ActorContext, LoginIdentity } from "@quillmoor/identity-core/types";
-import type { SqlRow, SqlStatement } from "@quillmoor/sql/contract";
-import { preparedOnce } from "@quillmoor/sql/statements";
 import { closeAllSync } from "@quillmoor/worker-owner/close-all";
 import type { ActorStore } from "./actor-store.ts";
 import { AuthorityChanges } from "./authority-changes.ts";
@@ -15,7 +13,7 @@ import {
   type LocalAccountRepository,
   localAccountRepository,
 } from "./local-accounts.ts";
-import { type StoreScope, type StoreSource, storeScope } from "./store-scope.ts";
+import { StoreScope, type StoreSource } from "./store-scope.ts";
 
 /** A person's signed-in browser. */
 export interface HumanLogin {
@@ -63,7 +61,7 @@ export class HumanAccounts {
   constructor(source: StoreSource, actors: ActorStore, now: () => number = Date.now) {
     this.#actors = actors;
     this.#now = now;
-    this.#scope = storeScope(source, "human-logins");
+    this.#scope = new StoreScope(source, "human-logins");
     this.#changes = new AuthorityChanges(this.#scope.groupKey);
     this.localAccountRepository = localAccountRepository(this.#scope.database, () => this.#changes.emit());
   }
@@ -89,22 +87,26 @@ export class HumanAccounts {
     const context = Object.freeze({ ...human, expiresAt });
     const token = randomToken();
     const digest = sha256Hex(token);
-    this.#statement("DELETE FROM human_logins WHERE expires_at <= ?").run(createdAt);
-    this.#statement(`
-      INSERT INTO human_logins (digest, principal, actor_id, generation, account_version, created_at, expires_at)
-      VALUES (?, ?, ?, ?, ?, ?, ?)`).run(
-      digest,
-      JSON.stringify(principal),
-      context.actorId,
-      context.generation,
-      accountVersion,
-      createdAt,
-      expiresAt,
-    );
-    this.#statement(`
-      DELETE FROM human_logins WHERE rowid IN (
-        SELECT rowid FROM human_logins WHERE actor_id = ? ORDER BY created_at DESC, rowid DESC LIMIT -1 OFFSET ?
-      )`).run(context.actorId, MAX_LOGINS);
+    this.#scope.sql("DELETE FROM human_logins WHERE expires_at <= ?").run(createdAt);
+    this.#scope
+      .sql(`
+        INSERT INTO human_logins (digest, principal, actor_id, generation, account_version, created_at, expires_at)
+        VALUES (?, ?, ?, ?, ?, ?, ?)`)
+      .run(
+        digest,
+        JSON.stringify(principal),
+        context.actorId,
+        context.generation,
+        accountVersion,
+        createdAt,
+        expiresAt,
+      );
+    this.#scope
+      .sql(`
+        DELETE FROM human_logins WHERE rowid IN (
+          SELECT rowid FROM human_logins WHERE actor_id = ? ORDER BY created_at DESC, rowid DESC LIMIT -1 OFFSET ?
+        )`)
+      .run(context.actorId, MAX_LOGINS);
     this.#changes.emit();
     return { token, login: Object.freeze({ digest, principal, context, createdAt }) };
   }
@@ -115,7 +117,7 @@ export class HumanAccounts {
 
   byDigest(digest: string): HumanLogin | null {
     if (this.#closed) return null;
-    const row = this.#statement<LoginRow>("SELECT * FROM human_logins WHERE digest = ?").get(digest);
+    const row = this.#scope.sql<LoginRow>("SELECT * FROM human_logins WHERE digest = ?").get(digest);
     if (!row) return null;
     const principal = parsePrincipal(JSON.parse(row.principal));
     const context: ActorContext = Object.freeze({
@@ -132,7 +134,7 @@ export class HumanAccounts {
   }
 
   revoke(token: string): void {
-    this.#statement("DELETE FROM human_logins WHERE digest = ?").run(sha256Hex(token));
+    this.#scope.sql("DELETE FROM human_logins WHERE digest = ?").run(sha256Hex(token));
     this.#changes.emit();
   }
 
@@ -166,15 +168,16 @@ export class HumanAccounts {
   disableLocalAccounts(): void {
     closeAllSync([
       () => this.#closeProvider(),
-      () => this.#statement("DELETE FROM human_logins WHERE account_version IS NOT NULL").run(),
+      () => this.#scope.sql("DELETE FROM human_logins WHERE account_version IS NOT NULL").run(),
       () => this.#changes.emit(),
     ]);
   }
 
   listLocalAccounts(): Pick<LocalAccountRecord, "id" | "username" | "displayName" | "enabled">[] {
-    return this.#statement<{ id: string; username: string; displayName: string; enabled: number }>(
-      "SELECT id, username, display_name AS displayName, enabled FROM local_accounts ORDER BY username",
-    )
+    return this.#scope
+      .sql<{ id: string; username: string; displayName: string; enabled: number }>(
+        "SELECT id, username, display_name AS displayName, enabled FROM local_accounts ORDER BY username",
+      )
       .all()
       .map((row) => ({ ...row, enabled: row.enabled === 1 }));
   }
@@ -183,17 +186,19 @@ export class HumanAccounts {
 
   rememberLabel(identity: LoginIdentity, label: string): void {
     if (!isText(label, { max: 512, blank: false, controls: "no C0" })) throw new Error("Invalid identity label");
-    this.#statement(`
-      INSERT INTO human_identity_labels (binding, label) VALUES (?, ?)
-      ON CONFLICT (binding) DO UPDATE SET label = excluded.label`).run(principalKey(identity), label);
+    this.#scope
+      .sql(`
+        INSERT INTO human_identity_labels (binding, label) VALUES (?, ?)
+        ON CONFLICT (binding) DO UPDATE SET label = excluded.label`)
+      .run(principalKey(identity), label);
   }
 
   bindingLabel(identity: LoginIdentity): string {
     return (
       (identity.provider === LOCAL_PROVIDER && this.#accountLabel(identity.subject)) ||
-      this.#statement<{ label: string }>("SELECT label FROM human_identity_labels WHERE binding = ?").get(
-        principalKey(identity),
-      )?.label ||
+      this.#scope
+        .sql<{ label: string }>("SELECT label FROM human_identity_labels WHERE binding = ?")
+        .get(principalKey(identity))?.label ||
       `企业账号 · ${identity.subject}`
     );
   }
@@ -230,10 +235,6 @@ export class HumanAccounts {
     if (label) return label;
     const account = this.localAccountRepository.byId(subject);
     return account && `本地账号 · ${account.username}`;
-  }
-
-  #statement<Row = SqlRow>(sql: string): SqlStatement<Row> {
-    return preparedOnce<Row>(this.#scope.database, sql);
   }
 }
 

@@ -7,7 +7,7 @@ import { permissionKey } from "./permission-read-cache.ts";
 export function findHuman(core: ActorCore, identity: LoginIdentity): ActorRecord | null {
   const binding = principalKey(identity);
   const row = core.permissions.get(permissionKey("binding", binding), () =>
-    core.statement<BindingRow>("SELECT binding, actor_id FROM actor_bindings WHERE binding = ?").get(binding),
+    core.sql<BindingRow>("SELECT binding, actor_id FROM actor_bindings WHERE binding = ?").get(binding),
   );
   return row ? core.get(row.actor_id) : null;
 }
@@ -15,7 +15,7 @@ export function findHuman(core: ActorCore, identity: LoginIdentity): ActorRecord
 export function bindings(core: ActorCore, actorId: string): LoginIdentity[] {
   const rows = core.permissions.get(permissionKey("bindings", actorId), () =>
     core
-      .statement<BindingRow>("SELECT binding, actor_id FROM actor_bindings WHERE actor_id = ? ORDER BY binding")
+      .sql<BindingRow>("SELECT binding, actor_id FROM actor_bindings WHERE actor_id = ? ORDER BY binding")
       .all(actorId),
   );
   return (rows ?? []).map((row) => parsePrincipalKey(row.binding));
@@ -23,5 +23,5 @@ export function bindings(core: ActorCore, actorId: string): LoginIdentity[] {
 
 /** Ties a login identity to an actor, inside a write. */
 export function insertBinding(core: ActorCore, binding: string, actorId: string): void {
-  core.statement("INSERT INTO actor_bindings (binding, actor_id) VALUES (?, ?)").run(binding, actorId);
+  core.sql("INSERT INTO actor_bindings (binding, actor_id) VALUES (?, ?)").run(binding, actorId);
 }

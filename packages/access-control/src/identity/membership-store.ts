@@ -2,8 +2,7 @@ import { isText } from "@quillmoor/encoding/text-rules";
 import { isHumanId } from "@quillmoor/identity-core/patterns";
 import { parsePrincipal, principalKey, type VerifiedPrincipal } from "@quillmoor/identity-core/principal";
 import type { LoginIdentity } from "@quillmoor/identity-core/types";
-import { changed, type SqlRow, type SqlStatement } from "@quillmoor/sql/contract";
-import { preparedOnce } from "@quillmoor/sql/statements";
+import { changed } from "@quillmoor/sql/contract";
 import { AuthorityChanges } from "./authority-changes.ts";
 import { membershipRevocationRevision } from "./membership-revision.ts";
 import {
@@ -12,7 +11,7 @@ import {
   permissionKey,
   withPermissionWrite,
 } from "./permission-read-cache.ts";
-import { permissionWrite, type StoreScope, type StoreSource, storeScope } from "./store-scope.ts";
+import { permissionWrite, StoreScope, type StoreSource } from "./store-scope.ts";
 
 export type MembershipRole = "admin" | "member";
 
@@ -52,7 +51,7 @@ export class MembershipStore {
   readonly #changes: AuthorityChanges;
 
   constructor(source: StoreSource, options: { readonly permissionProjection?: boolean } = {}) {
-    this.#scope = storeScope(source, "memberships");
+    this.#scope = new StoreScope(source, "memberships");
     this.permissionProjectionEnabled = this.#scope.borrowed && options.permissionProjection !== false;
     try {
       this.#permissions = new PermissionReadCache(() => this.#permissionRows(), {
@@ -73,7 +72,7 @@ export class MembershipStore {
   membership(identity: LoginIdentity): Membership | null {
     const binding = principalKey(identity);
     const row = this.#permissions.get(permissionKey("member", binding), () =>
-      this.#statement<MemberRow>("SELECT binding, role, enabled FROM members WHERE binding = ?").get(binding),
+      this.#scope.sql<MemberRow>("SELECT binding, role, enabled FROM members WHERE binding = ?").get(binding),
     );
     return membershipOf(row);
   }
@@ -86,26 +85,26 @@ export class MembershipStore {
 
   actorMembership(actorId: string): Membership | null {
     const row = this.#permissions.get(permissionKey("actor-member", actorId), () =>
-      this.#statement<ActorMemberRow>("SELECT actor_id, role, enabled FROM actor_members WHERE actor_id = ?").get(
-        actorId,
-      ),
+      this.#scope
+        .sql<ActorMemberRow>("SELECT actor_id, role, enabled FROM actor_members WHERE actor_id = ?")
+        .get(actorId),
     );
     return membershipOf(row);
   }
 
   list(): MemberRow[] {
-    return this.#statement<MemberRow>("SELECT binding, role, enabled FROM members ORDER BY binding").all();
+    return this.#scope.sql<MemberRow>("SELECT binding, role, enabled FROM members ORDER BY binding").all();
   }
 
   listActors(): ActorMemberRow[] {
-    return this.#statement<ActorMemberRow>("SELECT actor_id, role, enabled FROM actor_members ORDER BY actor_id").all();
+    return this.#scope.sql<ActorMemberRow>("SELECT actor_id, role, enabled FROM actor_members ORDER BY actor_id").all();
   }
 
   /** The newest thousand entries, newest first. */
   audit(): AccessAuditEntry[] {
-    return this.#statement<AccessAuditEntry>(
-      "SELECT id, at, operator, binding, action FROM access_audit ORDER BY id DESC LIMIT 1000",
-    ).all();
+    return this.#scope
+      .sql<AccessAuditEntry>("SELECT id, at, operator, binding, action FROM access_audit ORDER BY id DESC LIMIT 1000")
+      .all();
   }
 
   revocationRevision(actorId: string, bindings: readonly LoginIdentity[]): number {
@@ -116,13 +115,11 @@ export class MembershipStore {
     const binding = validBinding(identity);
     if (!isChange(role, enabled, operator)) throw new Error("Invalid membership change");
     this.#write(() => {
-      this.#statement(`
-        INSERT INTO members (binding, role, enabled) VALUES (?, ?, ?)
-        ON CONFLICT (binding) DO UPDATE SET role = excluded.role, enabled = excluded.enabled`).run(
-        binding,
-        role,
-        Number(enabled),
-      );
+      this.#scope
+        .sql(`
+          INSERT INTO members (binding, role, enabled) VALUES (?, ?, ?)
+          ON CONFLICT (binding) DO UPDATE SET role = excluded.role, enabled = excluded.enabled`)
+        .run(binding, role, Number(enabled));
       this.#audit(operator, binding, JSON.stringify({ role, enabled }));
     });
   }
@@ -130,13 +127,11 @@ export class MembershipStore {
   setActor(actorId: string, role: MembershipRole, enabled: boolean, operator: string): void {
     if (!isHumanId(actorId) || !isChange(role, enabled, operator)) throw new Error("Invalid actor membership");
     this.#write(() => {
-      this.#statement(`
-        INSERT INTO actor_members (actor_id, role, enabled) VALUES (?, ?, ?)
-        ON CONFLICT (actor_id) DO UPDATE SET role = excluded.role, enabled = excluded.enabled`).run(
-        actorId,
-        role,
-        Number(enabled),
-      );
+      this.#scope
+        .sql(`
+          INSERT INTO actor_members (actor_id, role, enabled) VALUES (?, ?, ?)
+          ON CONFLICT (actor_id) DO UPDATE SET role = excluded.role, enabled = excluded.enabled`)
+        .run(actorId, role, Number(enabled));
       this.#audit(operator, actorId, JSON.stringify({ role, enabled }));
     });
   }
@@ -152,7 +147,7 @@ export class MembershipStore {
       const [binding, aliasBinding] = [principalKey(principal), principalKey(alias)];
       this.#addMember(binding, this.role(alias)!);
       // No revocation: the same person goes on under the new subject, and what was sealed for them stays good.
-      this.#statement("UPDATE members SET enabled = 0 WHERE binding = ?").run(aliasBinding);
+      this.#scope.sql("UPDATE members SET enabled = 0 WHERE binding = ?").run(aliasBinding);
       this.#audit("verified-provider", binding, `bind-legacy-alias:${aliasBinding}`);
     });
   }
@@ -160,19 +155,21 @@ export class MembershipStore {
   /** Leaves a membership that the actor already has as it is. */
   importActorMembership(actorId: string, role: MembershipRole): void {
     this.#write(() => {
-      const added = this.#statement(`
-        INSERT INTO actor_members (actor_id, role, enabled) VALUES (?, ?, 1)
-        ON CONFLICT (actor_id) DO NOTHING`).run(actorId, role);
+      const added = this.#scope
+        .sql(`
+          INSERT INTO actor_members (actor_id, role, enabled) VALUES (?, ?, 1)
+          ON CONFLICT (actor_id) DO NOTHING`)
+        .run(actorId, role);
       if (changed(added)) this.#audit("verified-provider", actorId, `import-legacy-actor-membership:${role}`);
     });
   }
 
   /** Happens once for each source, so that a repeated import never undoes later administration. */
   importBindings(source: string, identities: readonly LoginIdentity[]): void {
-    if (this.#statement("SELECT 1 FROM access_imports WHERE source = ?").get(source)) return;
+    if (this.#scope.sql("SELECT 1 FROM access_imports WHERE source = ?").get(source)) return;
     this.#write(() => {
       for (const identity of identities) this.#addMember(validBinding(identity), "member");
-      this.#statement("INSERT INTO access_imports (source) VALUES (?)").run(source);
+      this.#scope.sql("INSERT INTO access_imports (source) VALUES (?)").run(source);
       this.#audit("local-operator", source, "legacy-membership-import");
     });
   }
@@ -193,27 +190,20 @@ export class MembershipStore {
     this.#scope.close();
   }
 
-  #statement<Row = SqlRow>(sql: string): SqlStatement<Row> {
-    return preparedOnce<Row>(this.#scope.database, sql);
-  }
-
   #write(action: () => void): void {
     permissionWrite(this.#scope, this.#permissions, this.#changes, action);
   }
 
   #addMember(binding: string, role: MembershipRole): void {
-    this.#statement(
-      "INSERT INTO members (binding, role, enabled) VALUES (?, ?, 1) ON CONFLICT (binding) DO NOTHING",
-    ).run(binding, role);
+    this.#scope
+      .sql("INSERT INTO members (binding, role, enabled) VALUES (?, ?, 1) ON CONFLICT (binding) DO NOTHING")
+      .run(binding, role);
   }
 
   #audit(operator: string, binding: string, action: string): void {
-    this.#statement("INSERT INTO access_audit (at, operator, binding, action) VALUES (?, ?, ?, ?)").run(
-      Date.now(),
-      operator,
-      binding,
-      action,
-    );
+    this.#scope
+      .sql("INSERT INTO access_audit (at, operator, binding, action) VALUES (?, ?, ?, ?)")
+      .run(Date.now(), operator, binding, action);
   }
 
   *#permissionRows(): PermissionRows {

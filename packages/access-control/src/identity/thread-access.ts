@@ -1,7 +1,6 @@
 import { isText, isWholeNumber } from "@quillmoor/encoding/text-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
-import { changed, type SqlDatabase, type SqlRow, type SqlStatement } from "@quillmoor/sql/contract";
-import { preparedOnce } from "@quillmoor/sql/statements";
+import { changed, type SqlDatabase } from "@quillmoor/sql/contract";
 import { closeAllSync } from "@quillmoor/worker-owner/close-all";
 import type { ActorStore } from "./actor-store.ts";
 import { notify, subscribe } from "./listeners.ts";
@@ -11,7 +10,7 @@ import {
   permissionKey,
   withPermissionWrite,
 } from "./permission-read-cache.ts";
-import { type StoreScope, type StoreSource, storeScope } from "./store-scope.ts";
+import { StoreScope, type StoreSource } from "./store-scope.ts";
 
 export type ThreadAccessMode = "shared" | "private";
 
@@ -81,7 +80,7 @@ export class ThreadAccessStore {
   constructor(source: StoreSource, actors: Pick<ActorStore, "get" | "isCurrent">, options: ThreadAccessOptions = {}) {
     this.#actors = actors;
     this.#spaces = options.spaces;
-    this.#scope = storeScope(source, "thread-access");
+    this.#scope = new StoreScope(source, "thread-access");
     try {
       this.#permissions = new PermissionReadCache(() => this.#permissionRows(), {
         enabled: options.projection !== false,
@@ -147,10 +146,12 @@ export class ThreadAccessStore {
       if (this.#stored(serverId, threadId)) return;
       // Without a row it would read as shared, against its creator's wish.
       if (!isAccessMode(mode) || (mode === "private" && creator === null)) throw invalidPolicy();
-      this.#statement(`
-        INSERT INTO thread_access (server_id, thread_id, creator_actor_id, access_mode, revision, updated_at)
-        VALUES (?, ?, ?, ?, 1, ?)
-        ON CONFLICT (server_id, thread_id) DO NOTHING`).run(serverId, threadId, creator, mode, Date.now());
+      this.#scope
+        .sql(`
+          INSERT INTO thread_access (server_id, thread_id, creator_actor_id, access_mode, revision, updated_at)
+          VALUES (?, ?, ?, ?, 1, ?)
+          ON CONFLICT (server_id, thread_id) DO NOTHING`)
+        .run(serverId, threadId, creator, mode, Date.now());
     };
     if (this.#permissions.standsAlone && !this.#scope.database.inTransaction) {
       // One more conversation doesn't take the reading of all others again, for which this thread would stand still.
@@ -205,22 +206,24 @@ export class ThreadAccessStore {
     creator: string,
   ): ThreadAccessPolicy {
     const now = Date.now();
-    const update = this.#statement(`
+    const update = this.#scope.sql(`
       UPDATE thread_access SET access_mode = ?, revision = revision + 1, updated_at = ?
       WHERE server_id = ? AND thread_id = ? AND creator_actor_id = ? AND revision = ?`);
     if (!changed(update.run(mode, now, serverId, threadId, creator, expected))) {
       throw new ThreadAccessError(CONFLICT, "Access policy changed; refresh and retry");
     }
     const policy = this.read(serverId, threadId);
-    this.#statement(`
-      INSERT INTO thread_access_audit (server_id, thread_id, actor_id, access_mode, revision, at)
-      VALUES (?, ?, ?, ?, ?, ?)`).run(serverId, threadId, creator, policy.accessMode, policy.revision, now);
+    this.#scope
+      .sql(`
+        INSERT INTO thread_access_audit (server_id, thread_id, actor_id, access_mode, revision, at)
+        VALUES (?, ?, ?, ?, ?, ?)`)
+      .run(serverId, threadId, creator, policy.accessMode, policy.revision, now);
     return policy;
   }
 
   #stored(serverId: string, threadId: string): ThreadAccessPolicy | undefined {
     const select = `${SELECT_POLICIES} WHERE server_id = ? AND thread_id = ?`;
-    return this.#statement<ThreadAccessPolicy>(select).get(serverId, threadId);
+    return this.#scope.sql<ThreadAccessPolicy>(select).get(serverId, threadId);
   }
 
   #isCreator(policy: ThreadAccessPolicy, context: ActorContext | null | undefined): boolean {
@@ -232,12 +235,8 @@ export class ThreadAccessStore {
     return this.#actors.get(context.actorId)?.kind === "human" ? context.actorId : null;
   }
 
-  #statement<Row = SqlRow>(sql: string): SqlStatement<Row> {
-    return preparedOnce<Row>(this.#scope.database, sql);
-  }
-
   *#permissionRows(): PermissionRows {
-    for (const row of this.#statement<ThreadAccessPolicy>(SELECT_POLICIES).iterate()) {
+    for (const row of this.#scope.sql<ThreadAccessPolicy>(SELECT_POLICIES).iterate()) {
       yield [permissionKey(row.serverId, row.threadId), row];
     }
   }

@@ -64,7 +64,7 @@ export class ServerSpacesLedger {
       if (!this.#isEnabledHuman(ownerActorId)) throw new ServerSpaceError("unavailable");
       this.#core.addSpace(ROOT_SPACE, ROOT_SPACE, ownerActorId, false);
       this.#core
-        .statement(`
+        .sql(`
           INSERT INTO collaboration_space_threads (engine_server_id, thread_id, space_id)
           SELECT server_id, thread_id, ? FROM thread_access WHERE true
           ON CONFLICT (engine_server_id, thread_id) DO NOTHING`)
@@ -146,7 +146,7 @@ export class ServerSpacesLedger {
 
   /** False for a conversation that has a space. */
   #assign(engineServerId: string, threadId: string, spaceId: string): boolean {
-    const insert = this.#core.statement(`
+    const insert = this.#core.sql(`
       INSERT INTO collaboration_space_threads (engine_server_id, thread_id, space_id) VALUES (?, ?, ?)
       ON CONFLICT (engine_server_id, thread_id) DO NOTHING`);
     return changed(insert.run(engineServerId, threadId, spaceId));

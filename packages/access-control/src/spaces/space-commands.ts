@@ -75,7 +75,7 @@ function hasOnly(input: unknown, fields: readonly string[]): boolean {
 function create(core: SpaceCore, caller: string, { name }: CommandFields): SpaceCommandResult {
   if (core.rootCreatedAt() === null) throw new ServerSpaceError("owner");
   const trimmed = spaceName(name);
-  const owned = core.statement<{ count: number }>(
+  const owned = core.sql<{ count: number }>(
     "SELECT count(*) AS count FROM collaboration_spaces WHERE owner_actor_id = ?",
   );
   if (owned.get(caller)!.count >= MAX_OWNED_SPACES) throw new ServerSpaceError("invalid");
@@ -98,15 +98,15 @@ function members(core: SpaceCore, _caller: string, { spaceId }: CommandFields): 
 
 function invite(core: SpaceCore, caller: string, { spaceId }: CommandFields): SpaceCommandResult {
   const now = core.now();
-  core.statement("DELETE FROM collaboration_space_invitations WHERE expires_at <= ?").run(now);
-  const open = core.statement<{ count: number }>(
+  core.sql("DELETE FROM collaboration_space_invitations WHERE expires_at <= ?").run(now);
+  const open = core.sql<{ count: number }>(
     "SELECT count(*) AS count FROM collaboration_space_invitations WHERE space_id = ? AND used_by IS NULL",
   );
   if (open.get(spaceId)!.count >= MAX_OPEN_INVITATIONS) throw new ServerSpaceError("invalid");
   const code = randomToken();
   const expiresAt = now + INVITATION_MS;
   core
-    .statement(`
+    .sql(`
       INSERT INTO collaboration_space_invitations (digest, space_id, created_by, expires_at, used_by)
       VALUES (?, ?, ?, ?, NULL)`)
     .run(sha256Hex(code), spaceId, caller, expiresAt);
@@ -125,7 +125,7 @@ function join(core: SpaceCore, caller: string, { code }: CommandFields): SpaceCo
   const digest = sha256Hex(code);
   return core.database.transaction(() => {
     const invitation = core
-      .statement<Invitation>(`
+      .sql<Invitation>(`
         SELECT space_id AS spaceId, created_by AS createdBy, expires_at AS expiresAt, used_by AS usedBy
         FROM collaboration_space_invitations WHERE digest = ?`)
       .get(digest);
@@ -134,7 +134,7 @@ function join(core: SpaceCore, caller: string, { code }: CommandFields): SpaceCo
     // A member leaves the code to others; who was removed since using it gets the same answer, but isn't let in again.
     if (usedBy === null && core.role(spaceId, caller) === null) {
       core.addMember(spaceId, caller, "member");
-      core.statement("UPDATE collaboration_space_invitations SET used_by = ? WHERE digest = ?").run(caller, digest);
+      core.sql("UPDATE collaboration_space_invitations SET used_by = ? WHERE digest = ?").run(caller, digest);
     }
     return { spaceId, directory: core.directory(caller) };
   });
@@ -148,13 +148,13 @@ function admits(core: SpaceCore, { spaceId, createdBy, expiresAt, usedBy }: Invi
 function remove(core: SpaceCore, _caller: string, { spaceId, actorId }: CommandFields): SpaceCommandResult {
   if (typeof actorId !== "string") throw new TypeError("The member to remove is missing");
   if (core.role(spaceId, actorId) === "owner") throw new ServerSpaceError("owner");
-  core.statement("DELETE FROM collaboration_space_members WHERE space_id = ? AND actor_id = ?").run(spaceId, actorId);
+  core.sql("DELETE FROM collaboration_space_members WHERE space_id = ? AND actor_id = ?").run(spaceId, actorId);
   return { members: core.members(spaceId) };
 }
 
 function setContact(core: SpaceCore, caller: string, { spaceId, open }: CommandFields): SpaceCommandResult {
   if (typeof open !== "boolean") throw new ServerSpaceError("invalid");
-  core.statement("UPDATE collaboration_spaces SET open_contact = ? WHERE id = ?").run(Number(open), spaceId);
+  core.sql("UPDATE collaboration_spaces SET open_contact = ? WHERE id = ?").run(Number(open), spaceId);
   return core.directory(caller);
 }
 
@@ -176,7 +176,7 @@ function freeBots(core: SpaceCore, caller: string): SpaceCommandResult {
 function managedBots(core: SpaceCore, ownerId: string): ManagedBotView[] {
   if (!hasTable(core.database, "personal_assistants")) return [];
   return core
-    .statement<ManagedBotView>(`
+    .sql<ManagedBotView>(`
       SELECT bot.id AS actorId, bot.display_name AS displayName
       FROM personal_assistants AS assistant JOIN actors AS bot ON bot.id = assistant.actor_id
       WHERE assistant.owner_human_id = ? AND assistant.state = 'claimed' AND assistant.is_default = 0 AND bot.enabled = 1

@@ -1,6 +1,6 @@
 import { isText } from "@quillmoor/encoding/text-rules";
-import type { SqlDatabase, SqlRow, SqlStatement } from "@quillmoor/sql/contract";
-import { preparedOnce } from "@quillmoor/sql/statements";
+import type { SqlDatabase } from "@quillmoor/sql/contract";
+import { SqlAccess } from "@quillmoor/sql/statements";
 import type { ActorRow } from "../identity/actor-core.ts";
 import {
   ServerSpaceError,
@@ -18,21 +18,16 @@ import { spaceRole } from "./space-queries.ts";
 export const ROOT_SPACE = "myself";
 
 /** What the spaces ledger and its commands share. It remembers nothing: others write to the same database. */
-export class SpaceCore {
-  readonly database: SqlDatabase;
+export class SpaceCore extends SqlAccess {
   readonly now: () => number;
 
   constructor(database: SqlDatabase, now: () => number) {
-    this.database = database;
+    super(database);
     this.now = now;
   }
 
-  statement<Row = SqlRow>(sql: string): SqlStatement<Row> {
-    return preparedOnce<Row>(this.database, sql);
-  }
-
   actor(id: string): ActorRow | undefined {
-    return this.statement<ActorRow>("SELECT * FROM actors WHERE id = ?").get(id);
+    return this.sql<ActorRow>("SELECT * FROM actors WHERE id = ?").get(id);
   }
 
   role(spaceId: unknown, actorId: string): SpaceRole | null {
@@ -45,7 +40,7 @@ export class SpaceCore {
   }
 
   rootCreatedAt(): number | null {
-    const root = this.statement<{ createdAt: number }>(
+    const root = this.sql<{ createdAt: number }>(
       "SELECT created_at AS createdAt FROM collaboration_spaces WHERE id = ?",
     ).get(ROOT_SPACE);
     return root?.createdAt ?? null;
@@ -53,7 +48,7 @@ export class SpaceCore {
 
   /** Adds a space with its owner as the first member. */
   addSpace(id: string, name: string, ownerActorId: string, openContact: boolean): void {
-    this.statement(`
+    this.sql(`
       INSERT INTO collaboration_spaces (id, name, owner_actor_id, created_at, open_contact)
       VALUES (?, ?, ?, ?, ?)`).run(id, name, ownerActorId, this.now(), Number(openContact));
     this.addMember(id, ownerActorId, "owner");
@@ -61,7 +56,7 @@ export class SpaceCore {
 
   /** A member keeps the role that they have. */
   addMember(spaceId: string, actorId: string, role: SpaceRole): void {
-    this.statement(`
+    this.sql(`
       INSERT INTO collaboration_space_members (space_id, actor_id, role, joined_at) VALUES (?, ?, ?, ?)
       ON CONFLICT (space_id, actor_id) DO NOTHING`).run(spaceId, actorId, role, this.now());
   }
@@ -69,11 +64,11 @@ export class SpaceCore {
   projection(): ServerSpacesProjection {
     return {
       // The spaces last: another connection may add some meanwhile, and each row here names a space that is there.
-      assignments: this.statement<ThreadAssignment>(SELECT_ASSIGNMENTS).all(),
-      members: this.statement<SpaceMembership>(
+      assignments: this.sql<ThreadAssignment>(SELECT_ASSIGNMENTS).all(),
+      members: this.sql<SpaceMembership>(
         "SELECT space_id AS spaceId, actor_id AS actorId, role FROM collaboration_space_members",
       ).all(),
-      spaces: this.statement<StoredSpace<SpaceRecord>>(`
+      spaces: this.sql<StoredSpace<SpaceRecord>>(`
         SELECT id, name, owner_actor_id AS ownerActorId, created_at AS createdAt, open_contact AS openContact
         FROM collaboration_spaces ORDER BY created_at, id`)
         .all()
@@ -82,20 +77,20 @@ export class SpaceCore {
   }
 
   directory(actorId: string): SpaceDirectory {
-    const spaces = this.statement<StoredSpace<SpaceDirectoryEntry>>(`
+    const spaces = this.sql<StoredSpace<SpaceDirectoryEntry>>(`
       SELECT space.id, space.name, own.role, space.open_contact AS openContact,
         (SELECT count(*) FROM collaboration_space_members WHERE space_id = space.id) AS memberCount
       FROM collaboration_spaces AS space
       JOIN collaboration_space_members AS own ON own.space_id = space.id AND own.actor_id = ?
       ORDER BY space.created_at, space.id`).all(actorId);
-    const assignments = this.statement<ThreadAssignment>(`
+    const assignments = this.sql<ThreadAssignment>(`
       ${SELECT_ASSIGNMENTS}
       WHERE space_id IN (SELECT space_id FROM collaboration_space_members WHERE actor_id = ?)`).all(actorId);
     return { actorId, spaces: spaces.map(withOpenContact), assignments };
   }
 
   members(spaceId: string): SpaceMemberView[] {
-    return this.statement<SpaceMemberView>(`
+    return this.sql<SpaceMemberView>(`
       SELECT member.actor_id AS actorId, actor.display_name AS displayName, member.role, actor.kind
       FROM collaboration_space_members AS member JOIN actors AS actor ON actor.id = member.actor_id
       WHERE member.space_id = ?

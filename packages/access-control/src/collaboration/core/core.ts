@@ -1,8 +1,7 @@
 import type { ConversationRef } from "@quillmoor/appserver-protocol/collaboration";
 import { isText } from "@quillmoor/encoding/text-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
-import type { SqlDatabase, SqlRow, SqlStatement } from "@quillmoor/sql/contract";
-import { preparedOnce } from "@quillmoor/sql/statements";
+import { SqlAccess } from "@quillmoor/sql/statements";
 import { openServerRepository } from "@quillmoor/storage-node/repository";
 import type { ServerDatabaseHandle } from "@quillmoor/storage-node/types";
 import type { ChannelAvatar } from "../../channels/channel-records.ts";
@@ -53,7 +52,7 @@ interface AttachedParts {
  * What every room of the collaboration service stands on. Many instances live for one command only, so building one
  * prepares no statement and starts nothing.
  */
-export class CollaborationCore {
+export class CollaborationCore extends SqlAccess {
   /** The service as extension hooks, the dispatcher and the stores built for one command know it. */
   readonly service: CollaborationService;
   readonly actors: ActorStore;
@@ -64,7 +63,6 @@ export class CollaborationCore {
   readonly creationReceipts: CreationReceipts | undefined;
   readonly readConversationOwner: ReadConversationOwner | undefined;
 
-  readonly database: SqlDatabase;
   readonly outcome: ServerDatabaseHandle["outcome"];
   /** The database file, where the storage can attach to it by its path. */
   readonly location: string | undefined;
@@ -91,6 +89,10 @@ export class CollaborationCore {
 
   constructor(service: CollaborationService, settings: CollaborationSettings) {
     assertPort(settings.port);
+    using resources = new DisposableStack();
+    const repository = openServerRepository(settings.source, "actor-collaboration");
+    resources.defer(() => repository.close());
+    super(repository.database);
     this.service = service;
     this.actors = settings.actors;
     this.port = settings.port;
@@ -103,10 +105,6 @@ export class CollaborationCore {
     this.delivery = settings.delivery;
     this.startPass = settings.startPass;
 
-    using resources = new DisposableStack();
-    const repository = openServerRepository(settings.source, "actor-collaboration");
-    resources.defer(() => repository.close());
-    this.database = repository.database;
     this.outcome = repository.outcome;
     this.location = repository.location;
     this.managedStorage = typeof settings.source !== "string";
@@ -174,11 +172,6 @@ export class CollaborationCore {
   attachCrew(contact: AttachedCrewContact, work: AttachedCrewWork): void {
     if (this.attached.crew) throw new Error("Crew rules already attached");
     this.attached.crew = { contact, work };
-  }
-
-  /** The statement of a constant text, prepared at its first use and then kept. */
-  sql<Row = SqlRow>(text: string): SqlStatement<Row> {
-    return preparedOnce<Row>(this.database, text);
   }
 
   audit(action: string, actorId: string, resourceId: string, detail: unknown): void {

@@ -2,11 +2,17 @@ import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { SqlAccess } from "@quillmoor/sql/statements";
 import { codeError } from "../collaboration/core/fields.ts";
-import type { ChannelChange } from "../collaboration/core/types.ts";
 import type { ActorStore } from "../identity/actor-store.ts";
 import { notify, subscribe } from "../identity/listeners.ts";
-import type { ChannelAvatar, ChannelLifecycle, ChannelRow, SenderSubject } from "./channel-records.ts";
-import type { OutsideSender, PresentationScope } from "./communication-extension.ts";
+import type {
+  ChannelAvatar,
+  ChannelChange,
+  ChannelLifecycle,
+  ChannelRow,
+  OutsideSender,
+  PresentationScope,
+  SenderSubject,
+} from "./channel-records.ts";
 
 /**
  * What every room of the channels stands on: the database with its statements, the actors, who may read and write

@@ -9,9 +9,9 @@ import type {
   ChannelRow,
   ChannelSummary,
   PeoplePage,
+  PresentationScope,
   SenderSubject,
 } from "./channel-records.ts";
-import type { PresentationScope } from "./communication-extension.ts";
 import { hasControlOrSeparator } from "./text-rules.ts";
 
 const CHANNEL_AVATAR_PARTICIPANT_LIMIT = 4;

@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { ActorContext } from "@quillmoor/identity-core/types";
-import type { ChannelChange } from "../collaboration/core/types.ts";
 import { TestChannels } from "../testing/test-channels.ts";
+import type { ChannelChange } from "./channel-records.ts";
 
 const denied = { message: "channel_denied" };
 

@@ -3,8 +3,8 @@ import { test } from "node:test";
 import { sha256Hex } from "@quillmoor/encoding/digests";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import { insertActorMessage } from "../collaboration/core/ledger-writes.ts";
-import type { ChannelChange } from "../collaboration/core/types.ts";
 import { TestChannels } from "../testing/test-channels.ts";
+import type { ChannelChange } from "./channel-records.ts";
 
 const invalid = { message: "invalid_input" };
 

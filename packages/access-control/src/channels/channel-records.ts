@@ -1,6 +1,5 @@
 import type { ActorKind } from "@quillmoor/identity-core/types";
-import type { ActorMessageRow } from "../collaboration/core/types.ts";
-import type { OutsideSender } from "./communication-extension.ts";
+import type { ActorMessageRow } from "../collaboration/core/ledger-rows.ts";
 
 /** A row of `actor_channels`. A channel without a peer is a group. */
 export interface ChannelRow {
@@ -8,6 +7,15 @@ export interface ChannelRow {
   readonly ownerId: string;
   readonly peerId: string | null;
   readonly title: string | null;
+}
+
+/** A notice that a channel's state changed, announced in the writing transaction and published after it. */
+export interface ChannelChange {
+  readonly channelId: string;
+  /** Whether the channel's entry in channel lists changed. */
+  readonly directory?: boolean;
+  /** The member whose own state changed. */
+  readonly memberActorId?: string;
 }
 
 /** What channels read of a message. */
@@ -20,6 +28,14 @@ export interface ChannelLifecycle {
   readonly revision: number;
   readonly dissolvedAt: number | null;
 }
+
+export interface OutsideSender {
+  readonly source: string;
+  readonly senderId: string;
+}
+
+/** Made for one listing or view and the extension's own to fill, so that it can look things up once for all rows. */
+export type PresentationScope = Map<unknown, unknown>;
 
 /** Whom an avatar or a linked human is asked for: an actor, or the sender of a message from outside. */
 export type SenderSubject = { readonly actorId: string } | OutsideSender;

@@ -3,12 +3,8 @@ import { AssistantThreadStore } from "../assistants/assistant-thread-store.ts";
 import { PERSONAL_ASSISTANT_PREFIX } from "../assistants/personal-assistant-methods.ts";
 import { PersonalAssistants } from "../assistants/personal-assistants.ts";
 import { CollaborationError, codeError } from "../collaboration/core/fields.ts";
-import type {
-  ChannelChange,
-  CollaborationService,
-  CommunicationPacket,
-  CommunicationRequest,
-} from "../collaboration/core/types.ts";
+import type { CollaborationService, CommunicationPacket, CommunicationRequest } from "../collaboration/core/types.ts";
+import type { ChannelChange } from "./channel-records.ts";
 import { callExtensionHook } from "./communication-extension.ts";
 import type { CommunicationMethod, Published } from "./communication-method.ts";
 import { assistantMethods, personalAssistantCommand } from "./methods-assistant.ts";

@@ -1,12 +1,8 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { SqlDatabase, SqlRow } from "@quillmoor/sql/contract";
 import { requireSynchronous } from "@quillmoor/sql/synchronous";
-import type {
-  ChannelChange,
-  ChannelSyncRequest,
-  CollaborationService,
-  PersonalReadGuard,
-} from "../collaboration/core/types.ts";
+import type { ChannelSyncRequest, CollaborationService, PersonalReadGuard } from "../collaboration/core/types.ts";
+import type { ChannelChange, OutsideSender, PresentationScope } from "./channel-records.ts";
 
 /**
  * What a deployment adds to channels and communication. Every member is optional, and without it the system does
@@ -120,14 +116,6 @@ export interface CommunicationExtension {
 export type GroupMutation =
   | { readonly kind: "member"; readonly actorId: string; readonly present: boolean }
   | { readonly kind: "name"; readonly name: string };
-
-export interface OutsideSender {
-  readonly source: string;
-  readonly senderId: string;
-}
-
-/** Made for one listing or view and the extension's own to fill, so that it can look things up once for all rows. */
-export type PresentationScope = Map<unknown, unknown>;
 
 export interface GroupCreateOption {
   readonly id: string;

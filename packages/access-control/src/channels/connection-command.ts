@@ -3,7 +3,8 @@ import type { SqlDatabase, SqlRow } from "@quillmoor/sql/contract";
 import { SqlAccess } from "@quillmoor/sql/statements";
 import { codeError } from "../collaboration/core/fields.ts";
 import { announceMessage } from "../collaboration/core/ledger-writes.ts";
-import type { ChannelChange, CollaborationService } from "../collaboration/core/types.ts";
+import type { CollaborationService } from "../collaboration/core/types.ts";
+import type { ChannelChange } from "./channel-records.ts";
 
 /** The connection of those who name none, and of sources from before connections had names. */
 export const LEGACY_CONNECTION = "legacy";

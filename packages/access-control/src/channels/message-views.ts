@@ -3,8 +3,14 @@ import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { ChannelCore } from "./channel-core.ts";
 import { avatar } from "./channel-directory.ts";
 import { viewerMentions } from "./channel-mentions.ts";
-import type { ChannelMention, ChannelMessageView, DeliveryState, StoredMessage } from "./channel-records.ts";
-import type { OutsideSender, PresentationScope } from "./communication-extension.ts";
+import type {
+  ChannelMention,
+  ChannelMessageView,
+  DeliveryState,
+  OutsideSender,
+  PresentationScope,
+  StoredMessage,
+} from "./channel-records.ts";
 
 const QUOTE_LENGTH = 240;
 

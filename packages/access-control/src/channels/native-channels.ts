@@ -19,13 +19,14 @@ import type {
   ChannelSyncPage,
   ExternalGroupProjection,
   MessagePage,
+  OutsideSender,
   PeoplePage,
+  PresentationScope,
   SearchMatches,
   SenderSubject,
   StoredMessage,
 } from "./channel-records.ts";
 import * as syncPages from "./channel-sync-pages.ts";
-import type { OutsideSender, PresentationScope } from "./communication-extension.ts";
 import * as views from "./message-views.ts";
 
 /**

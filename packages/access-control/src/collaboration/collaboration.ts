@@ -43,11 +43,12 @@ import type {
   MetadataDiscovery,
   RunBinding,
 } from "./core/execution-port.ts";
+import type { InputOrigin } from "./core/input-origins.ts";
 import * as origins from "./core/input-origins.ts";
+import type { ActorMessageRow, InboxRow } from "./core/ledger-rows.ts";
 import * as lookups from "./core/request-lookups.ts";
 import * as bindings from "./core/run-bindings.ts";
 import type {
-  ActorMessageRow,
   AssistantThreadGuard,
   AssistantThreadSend,
   ChannelGroupInput,
@@ -59,8 +60,6 @@ import type {
   CreationReceipts,
   ExecutionRequestView,
   ExecutionStorage,
-  InboxRow,
-  InputOrigin,
   ReadConversationOwner,
   SendResult,
 } from "./core/types.ts";
@@ -69,6 +68,7 @@ import * as cancellation from "./network/cancellation.ts";
 import { command } from "./network/command.ts";
 import { crewDesk } from "./network/crew-desk.ts";
 import { crewTeam } from "./network/crew-teams.ts";
+import { DeliveryMemory } from "./network/delivery-memory.ts";
 import * as pump from "./network/delivery-pump.ts";
 import * as authorization from "./network/input-authorization.ts";
 import * as bridge from "./network/storage-bridge.ts";
@@ -111,7 +111,7 @@ export class Collaboration implements CollaborationService {
       resourceAccess,
       creationReceipts,
       readConversationOwner,
-      delivery: new pump.DeliveryState(now),
+      delivery: new DeliveryMemory(now),
       startPass: () => {
         // The pass logs what it fails at, and the next tick tries again.
         this.pump().catch(() => {});

@@ -12,7 +12,7 @@ import { Collaboration } from "../collaboration/collaboration.ts";
 import { CollaborationCore } from "../collaboration/core/core.ts";
 import type { ExecutionPort } from "../collaboration/core/execution-port.ts";
 import type { CreationReceipts, ReadConversationOwner } from "../collaboration/core/types.ts";
-import { DeliveryState } from "../collaboration/network/delivery-pump.ts";
+import { DeliveryMemory } from "../collaboration/network/delivery-memory.ts";
 import { ActorStore } from "../identity/actor-store.ts";
 import { OrchestrationRuntimeClient } from "../orchestration/orchestration-runtime-client.ts";
 import type { OrchestrationTransport } from "../orchestration/orchestration-runtime-contract.ts";
@@ -80,7 +80,7 @@ export class TestCollaboration {
       resourceAccess: () => true,
       creationReceipts: undefined,
       readConversationOwner: undefined,
-      delivery: new DeliveryState(this.clock.now),
+      delivery: new DeliveryMemory(this.clock.now),
       startPass: () => {},
     });
   }

@@ -9,9 +9,10 @@ import { assistantThreadGuard } from "../core/assistant-line.ts";
 import type { CollaborationCore } from "../core/core.ts";
 import { dedupe, executionIntent } from "../core/execution-requests.ts";
 import { CollaborationError, fields, record, text } from "../core/fields.ts";
+import type { InputOrigin } from "../core/input-origins.ts";
 import { inputIdOf, originWith, recordInputOrigin } from "../core/input-origins.ts";
 import { insertActorMessage, insertExecutionRequest } from "../core/ledger-writes.ts";
-import type { AssistantThreadSend, ExecutionIntent, InputOrigin, SendResult } from "../core/types.ts";
+import type { AssistantThreadSend, ExecutionIntent, SendResult } from "../core/types.ts";
 import { consumeToolBudget } from "./delegation-budgets.ts";
 import { AUTHORITY_MS, authorizeExecution } from "./execution-authority.ts";
 

@@ -3,8 +3,8 @@ import { test } from "node:test";
 import { encodeConversationRef } from "@quillmoor/appserver-protocol/collaboration";
 import { openTestCollaboration, openTwoSides } from "../../testing/test-collaboration.ts";
 import type { AssistantThreads } from "../core/attached-parts.ts";
+import type { InputOrigin } from "../core/input-origins.ts";
 import { inputIdOf } from "../core/input-origins.ts";
-import type { InputOrigin } from "../core/types.ts";
 
 const DAY = 86_400_000;
 const denied = { status: 403, code: "conversation_action_denied" };

@@ -4,8 +4,8 @@ import { conversation, conversationAllowed, serverOf } from "../core/access.ts";
 import type { CollaborationCore } from "../core/core.ts";
 import { CollaborationError, fields, record, text } from "../core/fields.ts";
 import { requestIdOf } from "../core/input-origins.ts";
+import type { ExecutionState } from "../core/ledger-rows.ts";
 import { request } from "../core/request-lookups.ts";
-import type { ExecutionState } from "../core/types.ts";
 
 /** How the orchestration calls of a thread stand, as far as the caller may see their targets. */
 export interface OrchestrationView {

@@ -2,8 +2,8 @@ import { isAccountedHere } from "../core/access.ts";
 import { ownAuthorityOfInput } from "../core/authority-queries.ts";
 import type { CollaborationCore } from "../core/core.ts";
 import { inputOrigin } from "../core/input-origins.ts";
+import type { ExecutionRequestRow } from "../core/ledger-rows.ts";
 import { requestOfInput } from "../core/request-lookups.ts";
-import type { ExecutionRequestRow } from "../core/types.ts";
 
 /** Whom the usage of an input is counted to. It confers nothing. */
 export interface UsageSubmission {

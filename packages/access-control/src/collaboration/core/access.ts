@@ -10,7 +10,8 @@ import type { CrewPass } from "./attached-parts.ts";
 import type { CollaborationCore } from "./core.ts";
 import { legacyRequestHostId } from "./execution-state.ts";
 import { CollaborationError } from "./fields.ts";
-import type { ConversationOwner, ExecutionRequestRow } from "./types.ts";
+import type { ExecutionRequestRow } from "./ledger-rows.ts";
+import type { ConversationOwner } from "./types.ts";
 
 // Actors
 

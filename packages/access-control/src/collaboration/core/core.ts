@@ -9,7 +9,7 @@ import { callExtensionHook } from "../../channels/communication-extension.ts";
 import { NativeChannels } from "../../channels/native-channels.ts";
 import type { ActorStore } from "../../identity/actor-store.ts";
 import { ThreadOrchestrationLedger } from "../../orchestration/orchestration-ledger.ts";
-import type { DeliveryState } from "../network/delivery-pump.ts";
+import type { DeliveryMemory } from "../network/delivery-memory.ts";
 import { allows, ownsResource } from "./access.ts";
 import type {
   AssistantThreads,
@@ -34,7 +34,7 @@ export interface CollaborationSettings {
   readonly resourceAccess: (context: ActorContext, ref: ConversationRef) => boolean;
   readonly creationReceipts: CreationReceipts | undefined;
   readonly readConversationOwner: ReadConversationOwner | undefined;
-  readonly delivery: DeliveryState;
+  readonly delivery: DeliveryMemory;
   /** Starts a delivery pass without waiting for it. */
   readonly startPass: () => void;
 }
@@ -78,7 +78,7 @@ export class CollaborationCore extends SqlAccess {
     execution?: ExecutionStorage | undefined;
     owned?: ExecutionStorage;
   };
-  readonly delivery: DeliveryState;
+  readonly delivery: DeliveryMemory;
   readonly startPass: () => void;
   /** Conversation creations that the engine host is working on. */
   readonly creations = new Set<Promise<unknown>>();

@@ -5,10 +5,11 @@ import type { CollaborationCore } from "./core.ts";
 import type { ExecutionBinding } from "./execution-port.ts";
 import { legacyRequestHostId } from "./execution-state.ts";
 import { CollaborationError, fields, record, text } from "./fields.ts";
+import type { ExecutionRequestRow } from "./ledger-rows.ts";
 import { insertExecutionRequest } from "./ledger-writes.ts";
 import { message } from "./request-lookups.ts";
 import { binding } from "./run-bindings.ts";
-import type { ExecutionIntent, ExecutionRequestRow, SendResult } from "./types.ts";
+import type { ExecutionIntent, SendResult } from "./types.ts";
 
 export function executionIntent(value: unknown): ExecutionIntent {
   const intent = record(value);

@@ -7,7 +7,7 @@ import {
   receiptConflicts,
   updateExecutionRequest,
 } from "./execution-state.ts";
-import type { ExecutionState } from "./types.ts";
+import type { ExecutionState } from "./ledger-rows.ts";
 
 const STATES = [
   "accepted",

@@ -1,7 +1,7 @@
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { preparedOnce } from "@quillmoor/sql/statements";
 import type { ExecutionReceipt } from "./execution-port.ts";
-import type { ExecutionRequestRow, ExecutionState } from "./types.ts";
+import type { ExecutionRequestRow, ExecutionState } from "./ledger-rows.ts";
 
 /** The states that the delivery is finished with. Only a turn that started after all still changes them. */
 export const terminal: ReadonlySet<ExecutionState> = new Set(["submitted", "injected", "rejected", "cancelled"]);

@@ -1,6 +1,26 @@
+import type { ConversationRef } from "@quillmoor/appserver-protocol/collaboration";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { preparedOnce } from "@quillmoor/sql/statements";
-import type { InputOrigin } from "./types.ts";
+import type { AssistantGrant } from "./attached-parts.ts";
+
+/** Where an engine input came from, stored as JSON in this order of members. */
+export interface InputOrigin {
+  readonly kind: "user" | "agent" | "system" | "parent_system_notice";
+  readonly clientMessageId: string;
+  readonly authorActorId: string | null;
+  readonly delegatorActorId: string | null;
+  readonly delegationId: string | null;
+  readonly senderConversation: ConversationRef | null;
+  readonly senderTurnId: string | null;
+  readonly operationId: string | null;
+  readonly replyExpectation: string;
+  readonly delegationRevision: number;
+  readonly usageSourceKind: "human" | "system";
+  readonly createdAtMs: number;
+  readonly userInputExcerpt?: string;
+  readonly assistantGrant?: AssistantGrant;
+  readonly childBatchSize?: number;
+}
 
 export const ACTOR_INPUT_PREFIX = "actor-input:";
 

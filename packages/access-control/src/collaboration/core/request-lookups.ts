@@ -2,7 +2,8 @@ import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { CollaborationCore } from "./core.ts";
 import { CollaborationError } from "./fields.ts";
 import { requestIdOf } from "./input-origins.ts";
-import type { ActorMessageRow, ExecutionRequestRow, ExecutionRequestView } from "./types.ts";
+import type { ActorMessageRow, ExecutionRequestRow } from "./ledger-rows.ts";
+import type { ExecutionRequestView } from "./types.ts";
 
 export function request(core: CollaborationCore, id: string): ExecutionRequestRow | null {
   return core.sql<ExecutionRequestRow>("SELECT * FROM actor_execution_requests WHERE id = ?").get(id) ?? null;

@@ -5,6 +5,7 @@ import type { SqlDatabase } from "@quillmoor/sql/contract";
 import type { conversationCreationMethods } from "@quillmoor/storage-node/storage-methods/conversation-creations";
 import type { OwnerCalls } from "@quillmoor/worker-owner/client";
 import type {
+  ChannelChange,
   ChannelImage,
   ChannelMember,
   ChannelMessageView,
@@ -14,10 +15,12 @@ import type { NativeChannels } from "../../channels/native-channels.ts";
 import type { ActorStore } from "../../identity/actor-store.ts";
 import type { ThreadOrchestrationLedger } from "../../orchestration/orchestration-ledger.ts";
 import type { ThreadRelation } from "../../orchestration/thread-relations.ts";
-import type { AssistantGrant, AttachedCrewContact, AttachedCrewWork, CrewPass } from "./attached-parts.ts";
+import type { AttachedCrewContact, AttachedCrewWork, CrewPass } from "./attached-parts.ts";
 import type { AuthorityRow, Execution } from "./authority-queries.ts";
 import type { ExecutionBinding, RunBinding } from "./execution-port.ts";
 import type { ExecutionStateChange } from "./execution-state.ts";
+import type { InputOrigin } from "./input-origins.ts";
+import type { ActorMessageRow, ExecutionRequestRow, ExecutionState, InboxRow } from "./ledger-rows.ts";
 
 /**
  * What channels, orchestration, assistants and crews use of the collaboration service. They take this type and never
@@ -138,15 +141,6 @@ export interface PersonalReadGuard {
   readonly groups: readonly { readonly id: string; readonly epoch: string | null }[];
 }
 
-/** A notice that a channel's state changed, announced in the writing transaction and published after it. */
-export interface ChannelChange {
-  readonly channelId: string;
-  /** Whether the channel's entry in channel lists changed. */
-  readonly directory?: boolean;
-  /** The member whose own state changed. */
-  readonly memberActorId?: string;
-}
-
 export type WakeHint = "no_permission" | "paused" | "private_dm_only" | "no_model" | "host_offline";
 
 /** A member of a group, and whether a message of the caller could wake it. */
@@ -160,56 +154,6 @@ export interface ChannelMemberView extends ChannelMember {
 export interface ChannelGroupInput {
   readonly title: string;
   readonly members: readonly string[];
-}
-
-// Ledger rows, under their column names
-
-export interface ActorMessageRow {
-  readonly id: string;
-  readonly seq: number;
-  readonly channel_id: string;
-  readonly author_id: string;
-  readonly target_id: string;
-  readonly content: string;
-  readonly reply_to: string | null;
-  readonly created_at: number;
-  readonly target_kind: "actor" | "channel" | "conversation";
-  readonly server_id: string | null;
-  readonly source_ref: string | null;
-  readonly delegation_id: string | null;
-  readonly author_display_name: string | null;
-}
-
-export interface InboxRow extends ActorMessageRow {
-  readonly delivery_state: "received" | "read";
-  readonly read_at: number | null;
-}
-
-/** How far the hand-off of a request to the engine host got. */
-export type ExecutionState =
-  "accepted" | "transferring" | "queued" | "submitted" | "injected" | "rejected" | "cancelled" | "unknown";
-
-export interface ExecutionRequestRow {
-  readonly id: string;
-  readonly requester_id: string;
-  readonly requester_generation: number;
-  readonly target_id: string;
-  readonly target_generation: number;
-  readonly binding_epoch: number;
-  readonly thread_id: string;
-  readonly mode: "queue" | "steer";
-  readonly expected_turn_id: string | null;
-  readonly state: ExecutionState;
-  readonly queue_id: string | null;
-  readonly turn_id: string | null;
-  readonly reason: string | null;
-  readonly created_at: number;
-  readonly updated_at: number;
-  readonly target_kind: "actor" | "conversation";
-  readonly host_id: string | null;
-  readonly server_id: string | null;
-  readonly credential_id: string | null;
-  readonly expires_at: number | null;
 }
 
 export interface ExecutionRequestView extends ExecutionRequestRow {
@@ -283,25 +227,6 @@ export interface AssistantThreadGuard {
   readonly sourceOwner: string | null;
 }
 
-/** Where an engine input came from, stored as JSON in this order of members. */
-export interface InputOrigin {
-  readonly kind: "user" | "agent" | "system" | "parent_system_notice";
-  readonly clientMessageId: string;
-  readonly authorActorId: string | null;
-  readonly delegatorActorId: string | null;
-  readonly delegationId: string | null;
-  readonly senderConversation: ConversationRef | null;
-  readonly senderTurnId: string | null;
-  readonly operationId: string | null;
-  readonly replyExpectation: string;
-  readonly delegationRevision: number;
-  readonly usageSourceKind: "human" | "system";
-  readonly createdAtMs: number;
-  readonly userInputExcerpt?: string;
-  readonly assistantGrant?: AssistantGrant;
-  readonly childBatchSize?: number;
-}
-
 // The storage behind the network side
 
 /** The storage of creation receipts, as the network side reaches it. */
@@ -341,3 +266,5 @@ export interface ExecutionStorage {
     execution: Execution,
   ): Promise<(AuthorityRow & { readonly execution_relation: ThreadRelation | null }) | null>;
 }
+
+export type { InputOrigin } from "./input-origins.ts";

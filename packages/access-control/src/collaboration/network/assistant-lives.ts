@@ -3,7 +3,7 @@ import { PERSONAL_ASSISTANT_PREFIX } from "../../assistants/personal-assistant-m
 import type { PersonalAssistantHost } from "../core/attached-parts.ts";
 import { CollaborationError, fields, record } from "../core/fields.ts";
 import { assertHost } from "./assistant-authority.ts";
-import type { AssistantCall } from "./assistant-routing.ts";
+import type { AssistantCall } from "./assistant-call.ts";
 import { communicate } from "./storage-bridge.ts";
 
 // How people keep their assistants: the storage decides, and the host that runs them hears of it

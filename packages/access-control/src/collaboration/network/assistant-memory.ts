@@ -1,7 +1,7 @@
 import type { AssistantModelAuthority } from "../../assistants/assistant-records.ts";
 import { CollaborationError, fields, record } from "../core/fields.ts";
 import { assistantChanged, modelAuthority, withinAssistant } from "./assistant-authority.ts";
-import type { AssistantCall } from "./assistant-routing.ts";
+import type { AssistantCall } from "./assistant-call.ts";
 
 const MEMORY_FIELDS = [
   "botId",

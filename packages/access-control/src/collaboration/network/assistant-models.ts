@@ -1,7 +1,7 @@
 import type { PersonalAssistantView } from "../../assistants/assistant-records.ts";
 import { CollaborationError, fields, record, text } from "../core/fields.ts";
 import { assertHost, modelAuthority, namedBot, withinAssistant } from "./assistant-authority.ts";
-import type { AssistantCall } from "./assistant-routing.ts";
+import type { AssistantCall } from "./assistant-call.ts";
 import { communicate } from "./storage-bridge.ts";
 
 /** The models that the host offers to assistants. */

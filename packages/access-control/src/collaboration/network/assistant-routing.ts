@@ -3,19 +3,12 @@ import { PERSONAL_ASSISTANT_METHODS, PERSONAL_ASSISTANT_PREFIX } from "../../ass
 import type { CollaborationCore } from "../core/core.ts";
 import { CollaborationError, codeError } from "../core/fields.ts";
 import { namedBot } from "./assistant-authority.ts";
+import type { AssistantCall } from "./assistant-call.ts";
 import { changeBot, environments, followClaim, listBots } from "./assistant-lives.ts";
 import { memory } from "./assistant-memory.ts";
 import { models, setModel } from "./assistant-models.ts";
 import { ownerConversations, ownerHistory } from "./owner-conversations.ts";
 import { communicate, communicationStorage, runtimeStorage } from "./storage-bridge.ts";
-
-/** One call of a public method, with its whole name. */
-export interface AssistantCall {
-  readonly core: CollaborationCore;
-  readonly context: ActorContext;
-  readonly method: string;
-  readonly params: unknown;
-}
 
 /** What the storage answers alone needs no entry here. */
 const routes = new Map<string, (call: AssistantCall) => Promise<unknown>>(

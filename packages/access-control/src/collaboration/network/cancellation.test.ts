@@ -3,7 +3,7 @@ import { test } from "node:test";
 import { openTestCollaboration } from "../../testing/test-collaboration.ts";
 import type { ExecutionReceipt } from "../core/execution-port.ts";
 import { updateExecutionRequest } from "../core/execution-state.ts";
-import type { ExecutionState } from "../core/types.ts";
+import type { ExecutionState } from "../core/ledger-rows.ts";
 
 const admitted = () => {};
 

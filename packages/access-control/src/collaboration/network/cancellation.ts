@@ -5,8 +5,8 @@ import type { ExecutionBinding, ExecutionReceipt } from "../core/execution-port.
 import { executionBinding } from "../core/execution-requests.ts";
 import { terminal, updateExecutionRequest } from "../core/execution-state.ts";
 import { CollaborationError } from "../core/fields.ts";
+import type { ExecutionRequestRow } from "../core/ledger-rows.ts";
 import { getRequest, request } from "../core/request-lookups.ts";
-import type { ExecutionRequestRow } from "../core/types.ts";
 
 export function canCancel(core: CollaborationCore, context: ActorContext, requestId: string): boolean {
   try {

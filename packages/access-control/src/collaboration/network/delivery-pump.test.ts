@@ -3,8 +3,8 @@ import { type TestContext, test } from "node:test";
 import { openTwoSides } from "../../testing/test-collaboration.ts";
 import type { ExecutionReceipt } from "../core/execution-port.ts";
 import { updateExecutionRequest } from "../core/execution-state.ts";
+import type { InputOrigin } from "../core/input-origins.ts";
 import { inputIdOf } from "../core/input-origins.ts";
-import type { InputOrigin } from "../core/types.ts";
 
 const REFUSED = Object.assign(new Error("refused"), { code: -32600 });
 

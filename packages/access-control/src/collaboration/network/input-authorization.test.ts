@@ -5,9 +5,9 @@ import type { ActorContext } from "@quillmoor/identity-core/types";
 import { openTestCollaboration } from "../../testing/test-collaboration.ts";
 import type { AssistantThreads } from "../core/attached-parts.ts";
 import { createRequest } from "../core/execution-requests.ts";
+import type { InputOrigin } from "../core/input-origins.ts";
 import { inputIdOf } from "../core/input-origins.ts";
 import { insertActorMessage, insertExecutionRequest } from "../core/ledger-writes.ts";
-import type { InputOrigin } from "../core/types.ts";
 
 const THREAD = "thread-of-Helper";
 

@@ -2,9 +2,9 @@ import { conversationAllowed, isClaimedBy } from "../core/access.ts";
 import type { CollaborationCore } from "../core/core.ts";
 import { terminal } from "../core/execution-state.ts";
 import { inputIdOf, inputOrigin, requestIdOf } from "../core/input-origins.ts";
+import type { ExecutionRequestRow } from "../core/ledger-rows.ts";
 import { request } from "../core/request-lookups.ts";
 import { binding } from "../core/run-bindings.ts";
-import type { ExecutionRequestRow } from "../core/types.ts";
 
 /** Whether a stored request may still be handed over: everything that allowed it must hold now as it did then. */
 export function allowed(core: CollaborationCore, row: ExecutionRequestRow): boolean {

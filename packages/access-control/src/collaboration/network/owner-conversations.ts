@@ -3,7 +3,7 @@ import type { AssistantReadAuthority } from "../../assistants/assistant-records.
 import { discover, readConversation } from "../conversations/conversation-proxy.ts";
 import { allowedConversations, conversation, conversationDenied, isAdmitted } from "../core/access.ts";
 import { CollaborationError, fields, record, text } from "../core/fields.ts";
-import type { AssistantCall } from "./assistant-routing.ts";
+import type { AssistantCall } from "./assistant-call.ts";
 import { communicate } from "./storage-bridge.ts";
 
 // Conversations that an assistant reads as its owner. The read is recorded before its result leaves the system, and the

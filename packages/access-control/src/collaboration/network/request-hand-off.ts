@@ -3,8 +3,9 @@ import type { ExecutionBinding, ExecutionReceipt } from "../core/execution-port.
 import { executionBinding } from "../core/execution-requests.ts";
 import { deliveredState, type ExecutionReason, isProtocolFailure, receiptConflicts } from "../core/execution-state.ts";
 import { inputIdOf, inputOrigin } from "../core/input-origins.ts";
+import type { ExecutionRequestRow, ExecutionState } from "../core/ledger-rows.ts";
 import { inputMessages, request } from "../core/request-lookups.ts";
-import type { ExecutionRequestRow, ExecutionState, ExecutionStorage } from "../core/types.ts";
+import type { ExecutionStorage } from "../core/types.ts";
 import { type DeliveryProgress, isSameProgress } from "./delivery-pacing.ts";
 import { allowed } from "./input-authorization.ts";
 import { modelInput } from "./model-input.ts";

@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { attachServerDatabase } from "@quillmoor/storage-node/attach";
 import { openTestServerFile } from "@quillmoor/storage-node/testing/server-database";
+import type { ChannelChange } from "../../channels/channel-records.ts";
 import { installCommunicationExtension } from "../../channels/communication-extension.ts";
 import { ActorStore } from "../../identity/actor-store.ts";
 import { ScriptedEngineHost } from "../../testing/scripted-engine-host.ts";
@@ -9,7 +10,7 @@ import { openTwoSides, TestCollaboration } from "../../testing/test-collaboratio
 import { Collaboration } from "../collaboration.ts";
 import { createRequest } from "../core/execution-requests.ts";
 import { actorChannelId, insertActorMessage } from "../core/ledger-writes.ts";
-import type { ChannelChange, CommunicationPacket } from "../core/types.ts";
+import type { CommunicationPacket } from "../core/types.ts";
 
 const NOTHING: CommunicationPacket = { result: null, changes: [], createdActors: [] };
 

@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import type { ChannelChange } from "../../channels/channel-records.ts";
 import { type CommunicationExtension, installCommunicationExtension } from "../../channels/communication-extension.ts";
 import { openTestCollaboration } from "../../testing/test-collaboration.ts";
-import type { ChannelChange } from "../core/types.ts";
 
 /** The extension of this file's process. A test gives it the hooks that it needs, and takes them back. */
 const extension: { -readonly [Hook in keyof CommunicationExtension]: CommunicationExtension[Hook] } = {};

@@ -2,8 +2,8 @@ import type { ActorContext } from "@quillmoor/identity-core/types";
 import { markMessageRead } from "../../channels/channel-messages.ts";
 import type { CollaborationCore } from "../core/core.ts";
 import { CollaborationError } from "../core/fields.ts";
+import type { ActorMessageRow, InboxRow } from "../core/ledger-rows.ts";
 import { actorChannelId } from "../core/ledger-writes.ts";
-import type { ActorMessageRow, InboxRow } from "../core/types.ts";
 
 /** What the caller received after a sequence, in the order in which it was sent. */
 export function inbox(core: CollaborationCore, context: ActorContext, after: number, limit: number): InboxRow[] {

@@ -1,7 +1,7 @@
 // Lets the person at the terminal write to a bot, and shows what becomes of each message.
 import { join, resolve } from "node:path";
 import { parseArgs } from "node:util";
-import { CONTENT_MAX } from "@quillmoor/access-control/collaboration/storage/direct-messages";
+import { MAX_CONTENT } from "@quillmoor/access-control/collaboration/core/fields";
 import { closeAll } from "@quillmoor/worker-owner/close-all";
 import { StandInAgent } from "./agent.ts";
 import { Conversation, type SentMessage } from "./conversation.ts";
@@ -111,7 +111,7 @@ async function send(conversation: Conversation, text: string): Promise<SentMessa
     return await conversation.send(text);
   } catch (error) {
     const { code, message } = error as NodeJS.ErrnoException;
-    const reason = code === "invalid_field" ? `${CONTENT_MAX} characters are the most, without control codes` : message;
+    const reason = code === "invalid_field" ? `${MAX_CONTENT} characters are the most, without control codes` : message;
     throw new PlainFailure(`The message was not sent: ${reason}.`, { cause: error });
   }
 }

@@ -32,7 +32,7 @@ export interface ConversationRef {
 }
 
 const PREFIX = "quillmoor://conversation/v1/";
-const COMPONENT_MAX = 256;
+const MAX_COMPONENT = 256;
 
 export function conversationRef(value: unknown): ConversationRef {
   if (typeof value !== "object" || value === null || Array.isArray(value)) throw invalidReference();
@@ -74,7 +74,7 @@ function referenceText(text: string): string {
 function isComponent(value: unknown): value is string {
   return (
     typeof value === "string" &&
-    value.length <= COMPONENT_MAX &&
+    value.length <= MAX_COMPONENT &&
     value.trim() !== "" &&
     !/[\u0000-\u0020\u007f]/.test(value)
   );

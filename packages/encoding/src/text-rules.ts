@@ -6,7 +6,7 @@ export interface TextRule {
   /** Whether a text of white space alone passes; yes by default. */
   readonly blank?: boolean;
   /** Which control characters pass; all by default. */
-  readonly controls?: "any" | "no C0" | "no C0 or DEL" | "no C0 but tab, LF and CR";
+  readonly controls?: "any" | "no C0" | "no C0 or DEL" | "no C0 but tab, LF and CR" | "no control or separator";
 }
 
 export function isText(value: unknown, rule: TextRule): value is string {
@@ -16,6 +16,8 @@ export function isText(value: unknown, rule: TextRule): value is string {
   if (rule.controls === "no C0") return !/[\u0000-\u001f]/.test(value);
   if (rule.controls === "no C0 but tab, LF and CR") return !/[\u0000-\u0008\u000b\u000c\u000e-\u001f]/.test(value);
   if (rule.controls === "no C0 or DEL") return !/[\u0000-\u001f\u007f]/.test(value);
+  // C1 too, and the separators of lines and paragraphs: what stands on one line.
+  if (rule.controls === "no control or separator") return !/[\p{Cc}\p{Zl}\p{Zp}]/u.test(value);
   return true;
 }
 

@@ -1,6 +1,7 @@
 import { sha256Hex } from "@quillmoor/encoding/digests";
 import { isText, isWholeNumber } from "@quillmoor/encoding/text-rules";
 import type { SqlMigration } from "@quillmoor/sql/contract";
+import { FAMILY_ID } from "@quillmoor/sql/families";
 import type {
   LineageAdoptionTarget,
   ServerExtensionFamily,
@@ -14,7 +15,6 @@ export const CORE_FAMILY = "core";
 const MAX_MIGRATIONS = 10_000;
 const MAX_FAMILIES = 32;
 const MAX_MERGED_TARGETS = 64;
-const FAMILY_ID = /^[a-z][a-z0-9-]{0,63}$/;
 const OBJECT_PREFIX = /^(?!sqlite_|schema_)[a-z][a-z0-9_]{0,62}_$/;
 const LINEAGE_ID = /^[a-zA-Z0-9_-]{1,128}$/;
 

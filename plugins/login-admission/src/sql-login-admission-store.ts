@@ -1,6 +1,6 @@
 import type { SqlDatabase, SqlStatement } from "@quillmoor/sql/contract";
 
-export interface LoginIdentity {
+export interface LoginAdmissionIdentity {
   readonly subject: string;
   readonly attributes: string;
 }
@@ -10,7 +10,7 @@ export interface LoginAdmissionState {
   readonly revision: number;
   readonly rules: string | null;
   readonly updatedAt: number | null;
-  readonly identities: readonly LoginIdentity[];
+  readonly identities: readonly LoginAdmissionIdentity[];
 }
 
 export interface LoginAdmissionHistory {
@@ -48,7 +48,7 @@ const MAX_HISTORY = 200;
 export class SqlLoginAdmissionStore {
   readonly #database: SqlDatabase;
   readonly #current: SqlStatement<CurrentPolicy>;
-  readonly #identities: SqlStatement<LoginIdentity>;
+  readonly #identities: SqlStatement<LoginAdmissionIdentity>;
   readonly #versions: SqlStatement<LoginAdmissionHistory["versions"][number]>;
   readonly #audit: SqlStatement<LoginAdmissionHistory["audit"][number]>;
   readonly #putPolicy: SqlStatement<never>;
@@ -124,7 +124,7 @@ export class SqlLoginAdmissionStore {
     policy: string,
     source: string,
     rules: string,
-    identities: readonly LoginIdentity[],
+    identities: readonly LoginAdmissionIdentity[],
     operator: string,
     at: number,
     detail: string,

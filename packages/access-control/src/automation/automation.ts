@@ -85,7 +85,7 @@ export function localMinute(at: number, timezone: string): LocalMinute {
   };
 }
 
-const FORMATS_MAX = 128;
+const MAX_FORMATS = 128;
 /** By zone, because making one takes far longer than using it. */
 const minuteFormats = new Map<string, Intl.DateTimeFormat>();
 
@@ -104,7 +104,7 @@ function minuteFormat(timezone: string): Intl.DateTimeFormat {
       hourCycle: "h23",
       weekday: "short",
     });
-    if (minuteFormats.size >= FORMATS_MAX) minuteFormats.clear();
+    if (minuteFormats.size >= MAX_FORMATS) minuteFormats.clear();
     minuteFormats.set(timezone, format);
   }
   return format;
@@ -141,9 +141,9 @@ export interface NewThreadTarget {
   readonly reasoning?: string;
 }
 
-const PROMPT_MAX = 16_384;
-const PATH_MAX = 4096;
-const SCRIPT_MAX = 16_384;
+const MAX_PROMPT = 16_384;
+const MAX_PATH = 4096;
+const MAX_SCRIPT = 16_384;
 
 export function parseAutomationTarget(value: unknown): AutomationTarget {
   const target = automationRecord(value);
@@ -156,14 +156,14 @@ function scriptTarget(target: Record<string, unknown>): ScriptTarget {
   automationFields(target, ["kind", "hostId", "environment", "cwd", "argv"]);
   const { argv, cwd } = target;
   const isVector = Array.isArray(argv) && argv.length >= 1 && argv.length <= 64;
-  if (!isVector || JSON.stringify(target).length > SCRIPT_MAX) throw new AutomationError("invalid_script_argv");
+  if (!isVector || JSON.stringify(target).length > MAX_SCRIPT) throw new AutomationError("invalid_script_argv");
   if (typeof cwd !== "string" || !cwd.startsWith("/")) throw new AutomationError("absolute_script_cwd_required");
   return {
     kind: "script",
     hostId: automationText(target.hostId),
     environment: automationText(target.environment),
-    cwd: automationText(cwd, PATH_MAX),
-    argv: Array.from(argv, (argument) => automationText(argument, PATH_MAX)),
+    cwd: automationText(cwd, MAX_PATH),
+    argv: Array.from(argv, (argument) => automationText(argument, MAX_PATH)),
   };
 }
 
@@ -173,7 +173,7 @@ function promptTarget(target: Record<string, unknown>): PromptTarget {
     kind: "cron",
     threadId: automationText(target.threadId),
     environment: automationText(target.environment),
-    prompt: automationText(target.prompt, PROMPT_MAX),
+    prompt: automationText(target.prompt, MAX_PROMPT),
   };
 }
 
@@ -186,7 +186,7 @@ function newThreadTarget(target: Record<string, unknown>): NewThreadTarget {
     driver: automationText(target.driver),
     model: automationText(target.model),
     environment: automationText(target.environment),
-    prompt: automationText(target.prompt, PROMPT_MAX),
+    prompt: automationText(target.prompt, MAX_PROMPT),
     ...(target.reasoning !== undefined && { reasoning: automationText(target.reasoning) }),
   };
 }

@@ -2,11 +2,11 @@ import { decodeBase64, encodeBase64Url, randomUUID, utf8Decode } from "@quillmoo
 import { isWholeNumber } from "@quillmoor/encoding/text-rules";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { preparedOnce } from "@quillmoor/sql/statements";
-import { codeError } from "../collaboration/core/fields.ts";
+import { codedError, plainError } from "../collaboration/core/fields.ts";
 import { type InboxItem, inboxItems } from "./inbox-items.ts";
 
-const PAGE_LIMIT = 100;
-const CURSOR_LENGTH_MAX = 2048;
+const MAX_PAGE = 100;
+const MAX_CURSOR_LENGTH = 2048;
 
 export interface InboxSyncRequest {
   readonly actorId: string;
@@ -38,8 +38,8 @@ export interface InboxChange {
  */
 export function syncActorInbox(database: SqlDatabase, request: InboxSyncRequest): InboxSyncPage {
   const { actorId, generation, limit } = request;
-  if (actorId === "" || !Number.isSafeInteger(generation) || !isWholeNumber(limit, 1, PAGE_LIMIT)) {
-    throw codeError("invalid_inbox_request");
+  if (actorId === "" || !Number.isSafeInteger(generation) || !isWholeNumber(limit, 1, MAX_PAGE)) {
+    throw plainError("invalid_inbox_request");
   }
   const cursor = request.cursor === undefined ? null : parseCursor(request.cursor);
   if (cursor && (cursor.actorId !== actorId || cursor.generation !== generation)) throw invalidCursor();
@@ -77,7 +77,7 @@ interface InboxCursor {
 }
 
 function parseCursor(text: string): InboxCursor {
-  if (text.length > CURSOR_LENGTH_MAX || !/^[\w-]*$/.test(text)) throw invalidCursor();
+  if (text.length > MAX_CURSOR_LENGTH || !/^[\w-]*$/.test(text)) throw invalidCursor();
   const { epoch, actorId, generation, revision } = Object(parsedJson(utf8Decode(decodeBase64(text))));
   const valid =
     typeof epoch === "string" &&
@@ -97,7 +97,7 @@ function parsedJson(text: string): unknown {
 }
 
 function invalidCursor(): Error {
-  return codeError("invalid_inbox_cursor", true);
+  return codedError("invalid_inbox_cursor");
 }
 
 interface InboxClock {
@@ -136,7 +136,7 @@ function storeChanges(database: SqlDatabase, actorId: string, latestRevision: nu
   }
 
   function store(channelId: string, payload: string | null) {
-    if (revision === Number.MAX_SAFE_INTEGER) throw codeError("inbox_revision_exhausted");
+    if (revision === Number.MAX_SAFE_INTEGER) throw plainError("inbox_revision_exhausted");
     revision += 1;
     preparedOnce(
       database,

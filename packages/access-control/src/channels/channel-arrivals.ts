@@ -1,13 +1,13 @@
 import { sha256Hex } from "@quillmoor/encoding/digests";
 import { isText, isWholeNumber } from "@quillmoor/encoding/text-rules";
-import { codeError } from "../collaboration/core/fields.ts";
+import { codedError, plainError } from "../collaboration/core/fields.ts";
 import { insertActorMessage } from "../collaboration/core/ledger-writes.ts";
 import { callExtensionHook } from "./communication-extension.ts";
 import { type ConnectionCommand, type SourceRow, validText } from "./connection-command.ts";
 import { externalAuthorId } from "./message-views.ts";
 
-const NAME_MAX = 256;
-const TEXT_MAX = 16_384;
+const MAX_NAME = 256;
+const MAX_TEXT = 16_384;
 
 /** One outside message as its connection offers it. What else it holds is the extension's. */
 export interface ChannelArrival {
@@ -30,7 +30,7 @@ export function ingest(command: ConnectionCommand): { messageId: string } {
   const source = command.currentSource();
   const offered = arrivalFrom(command, source);
   const { id, sender, at, mediaId } = offered;
-  validText(sender.displayName, NAME_MAX);
+  validText(sender.displayName, MAX_NAME);
   assertContent(offered, source);
   // SQLite would store half a surrogate pair as another character, and the stored text has to match the fingerprint.
   const arrival = { ...offered, text: offered.text.toWellFormed() };
@@ -67,7 +67,7 @@ export function ingest(command: ConnectionCommand): { messageId: string } {
 /** The message that an arrival became, if it was ingested before. Its text may differ: the stored one counts. */
 export function received(command: ConnectionCommand): { messageId: string; text: string } | null {
   const source = ownedSource(command);
-  if (!command.service.channels.isActive(source.channel_id)) throw codeError("invalid_input");
+  if (!command.service.channels.isActive(source.channel_id)) throw plainError("invalid_input");
   const arrival = arrivalFrom(command, source);
   const earlier = storedArrival(command, source.source, arrival.id);
   if (!earlier) return null;
@@ -80,14 +80,14 @@ export function received(command: ConnectionCommand): { messageId: string; text:
 export function externalHistory(command: ConnectionCommand): ExternalMessage[] {
   const { source } = ownedSource(command);
   const { after, query } = command.params;
-  if (!isWholeNumber(after)) throw codeError("invalid_input");
+  if (!isWholeNumber(after)) throw plainError("invalid_input");
   return command
     .sql<ExternalMessage>(`
       SELECT outside.external_id AS externalId, message.id AS messageId, message.content, message.seq
       FROM actor_channel_external_messages AS outside JOIN actor_messages AS message ON message.id = outside.message_id
       WHERE outside.source = ? AND message.seq > ? AND instr(message.content, ?) > 0
       ORDER BY message.seq LIMIT 32`)
-    .all(source, after, validText(query, NAME_MAX));
+    .all(source, after, validText(query, MAX_NAME));
 }
 
 export interface ExternalMessage {
@@ -108,16 +108,16 @@ type OfferedArrival = ChannelArrival & Required<Pick<ChannelArrival, "sender">>;
 /** For reads, which ask for no run of the connection. */
 function ownedSource(command: ConnectionCommand): SourceRow {
   const source = command.source(validText(command.params.source));
-  if (source?.active !== 1 || source.connection_id !== command.connectionId) throw codeError("invalid_input");
+  if (source?.active !== 1 || source.connection_id !== command.connectionId) throw plainError("invalid_input");
   return source;
 }
 
 /** Checks what every command needs of an arrival; its text and images are left to `assertContent`. */
 function arrivalFrom({ params }: ConnectionCommand, { source }: SourceRow): OfferedArrival {
   const arrival: ChannelArrival = Object(params.arrival);
-  if (arrival.source !== source || !isWholeNumber(arrival.at)) throw codeError("invalid_input");
-  validText(arrival.id, NAME_MAX);
-  const author = validText(arrival.author, NAME_MAX);
+  if (arrival.source !== source || !isWholeNumber(arrival.at)) throw plainError("invalid_input");
+  validText(arrival.id, MAX_NAME);
+  const author = validText(arrival.author, MAX_NAME);
   const sender = arrival.sender ?? { id: author, displayName: author };
   validText(sender.id);
   return { ...arrival, sender };
@@ -125,13 +125,13 @@ function arrivalFrom({ params }: ConnectionCommand, { source }: SourceRow): Offe
 
 function assertContent({ text, mediaId, mediaIdentity }: ChannelArrival, { images }: SourceRow): void {
   if (mediaId === undefined) {
-    validText(text, TEXT_MAX);
-    if (mediaIdentity !== undefined) throw codeError("invalid_input");
+    validText(text, MAX_TEXT);
+    if (mediaIdentity !== undefined) throw plainError("invalid_input");
     return;
   }
   validText(mediaId);
-  if (images !== 1) throw codeError("channel_images_unavailable");
-  if (!isText(text, { max: TEXT_MAX, empty: true })) throw codeError("invalid_input");
+  if (images !== 1) throw plainError("channel_images_unavailable");
+  if (!isText(text, { max: MAX_TEXT, empty: true })) throw plainError("invalid_input");
   if (mediaIdentity !== undefined) validText(mediaIdentity);
 }
 
@@ -152,6 +152,6 @@ function fingerprintOf(arrival: ChannelArrival, senderId: string): string {
 
 /** One id stands for one message: other content under it is refused. */
 function sameArrival(earlier: StoredArrival, fingerprint: string): StoredArrival {
-  if (earlier.fingerprint !== fingerprint) throw codeError("idempotency_conflict", true);
+  if (earlier.fingerprint !== fingerprint) throw codedError("idempotency_conflict");
   return earlier;
 }

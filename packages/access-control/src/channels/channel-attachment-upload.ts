@@ -1,15 +1,14 @@
 import { CHANNEL_ATTACHMENT_LIMIT, validChannelAttachment } from "@quillmoor/appserver-protocol/channel-attachments";
 import { isText, isWholeNumber } from "@quillmoor/encoding/text-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
-import { codeError } from "../collaboration/core/fields.ts";
+import { codedError } from "../collaboration/core/fields.ts";
 import type { CollaborationService } from "../collaboration/core/types.ts";
 import { canSend } from "./channel-directory.ts";
-import { canonicalBase64 } from "./channel-files.ts";
+import { canonicalBase64, MAX_CAPTION } from "./channel-files.ts";
 import type { ChannelMessageView } from "./channel-records.ts";
 
 const PIECE_BYTES = 65_536;
 const PIECE_BASE64 = 87_384;
-const CAPTION_MAX = 4096;
 /** What all uploads together may take up, by the sizes that they declare. */
 const HELD_BYTES = 64 * 1024 * 1024;
 const HELD_UPLOADS = 64;
@@ -97,7 +96,7 @@ function uploadPiece(submitted: SubmittedPiece): Piece {
     typeof channelId === "string" &&
     isText(clientMessageId, { max: 256 }) &&
     validChannelAttachment(file) &&
-    (text === undefined || isText(text, { max: CAPTION_MAX, empty: true })) &&
+    (text === undefined || isText(text, { max: MAX_CAPTION, empty: true })) &&
     isWholeNumber(total, 0, CHANNEL_ATTACHMENT_LIMIT) &&
     isWholeNumber(offset) &&
     bytes !== null &&
@@ -170,5 +169,5 @@ function takePiece(upload: ChannelUpload, { offset, bytes }: Piece): void {
 }
 
 function refusal(code: string): Error {
-  return codeError(code, true);
+  return codedError(code);
 }

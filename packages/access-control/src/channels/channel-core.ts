@@ -1,7 +1,7 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { SqlAccess } from "@quillmoor/sql/statements";
-import { codeError } from "../collaboration/core/fields.ts";
+import { plainError } from "../collaboration/core/fields.ts";
 import type { ActorStore } from "../identity/actor-store.ts";
 import { notify, subscribe } from "../identity/listeners.ts";
 import type {
@@ -54,7 +54,7 @@ export class ChannelCore extends SqlAccess {
 
   groupRow(id: string): ChannelRow {
     const row = this.channel(id);
-    if (!row || row.peerId !== null) throw codeError("channel_denied");
+    if (!row || row.peerId !== null) throw plainError("channel_denied");
     return row;
   }
 
@@ -93,28 +93,28 @@ export class ChannelCore extends SqlAccess {
   assertReadable(context: ActorContext, id: string): string {
     this.assertAdmitted(context);
     const epoch = this.#storedEpoch(id, context.actorId);
-    if (epoch === null) throw codeError("channel_denied");
+    if (epoch === null) throw plainError("channel_denied");
     return epoch;
   }
 
   assertWritable(context: ActorContext, id: string): string {
     const epoch = this.assertReadable(context, id);
-    if (!this.isActive(id)) throw codeError("channel_dissolved");
+    if (!this.isActive(id)) throw plainError("channel_dissolved");
     return epoch;
   }
 
   /** For what belongs to no single channel. */
   assertAdmitted(context: ActorContext): void {
-    if (!this.actors.isCurrent(context) || !this.admitted(context.actorId)) throw codeError("channel_denied");
+    if (!this.actors.isCurrent(context) || !this.admitted(context.actorId)) throw plainError("channel_denied");
   }
 
   assertStanding(context: ActorContext, capability: string, resource?: string): void {
     this.assertAdmitted(context);
-    if (!this.actors.allows(context, capability, resource)) throw codeError("channel_denied");
+    if (!this.actors.allows(context, capability, resource)) throw plainError("channel_denied");
   }
 
   assertEligible(actorId: string): void {
-    if (!this.isAvailable(actorId)) throw codeError("channel_denied");
+    if (!this.isAvailable(actorId)) throw plainError("channel_denied");
   }
 
   onChange(listener: (change: ChannelChange) => void): () => void {

@@ -1,7 +1,7 @@
 import { randomUUID } from "@quillmoor/encoding/digests";
 import { isText, isWholeNumber } from "@quillmoor/encoding/text-rules";
 import type { SqlDatabase, SqlRow } from "@quillmoor/sql/contract";
-import { codeError } from "../collaboration/core/fields.ts";
+import { plainError } from "../collaboration/core/fields.ts";
 import type { CollaborationService } from "../collaboration/core/types.ts";
 import { type FileBytes, fileBytes } from "./channel-files.ts";
 import { readChannelMentions } from "./channel-mentions.ts";
@@ -72,9 +72,9 @@ export function claim(command: ConnectionCommand): ChannelOutboundDelivery | nul
 export function attachmentChunk(command: ConnectionCommand): FileBytes {
   const { message_id } = allowedAttempt(command);
   const { offset } = command.params;
-  if (!isWholeNumber(offset)) throw codeError("invalid_input");
+  if (!isWholeNumber(offset)) throw plainError("invalid_input");
   const chunk = fileBytes(command.database, message_id, offset);
-  if (!chunk) throw codeError("channel_attachment_unavailable");
+  if (!chunk) throw plainError("channel_attachment_unavailable");
   return chunk;
 }
 
@@ -86,7 +86,7 @@ export function check(command: ConnectionCommand): void {
 export function settle(command: ConnectionCommand): void {
   const { status } = command.params;
   const { message_id } = currentAttempt(command, status === "rejected");
-  if (status !== "delivered" && status !== "rejected" && status !== "unknown") throw codeError("invalid_input");
+  if (status !== "delivered" && status !== "rejected" && status !== "unknown") throw plainError("invalid_input");
   setState(command, message_id, status);
 }
 
@@ -95,7 +95,7 @@ export function attribution(command: ConnectionCommand): void {
   const { message_id } = currentAttempt(command);
   const { status } = command.params;
   if (status !== "sending" && status !== "delivered" && status !== "rejected" && status !== "unknown") {
-    throw codeError("invalid_input");
+    throw plainError("invalid_input");
   }
   command.sql("UPDATE actor_channel_images SET attribution = ? WHERE message_id = ?").run(status, message_id);
   command.announce(message_id);
@@ -127,13 +127,13 @@ function currentAttempt(command: ConnectionCommand, givesUp = false): OutboxRow 
   const isCurrent =
     row?.state === "sending" ||
     (givesUp && row?.state === "unknown" && !deliveryAllowed(command.service, command.database, row));
-  if (!row || !isCurrent) throw codeError("channel_attempt_retired");
+  if (!row || !isCurrent) throw plainError("channel_attempt_retired");
   return row;
 }
 
 function allowedAttempt(command: ConnectionCommand): OutboxRow {
   const row = currentAttempt(command);
-  if (!deliveryAllowed(command.service, command.database, row)) throw codeError("channel_denied");
+  if (!deliveryAllowed(command.service, command.database, row)) throw plainError("channel_denied");
   return row;
 }
 

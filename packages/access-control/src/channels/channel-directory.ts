@@ -1,5 +1,6 @@
+import { isText } from "@quillmoor/encoding/text-rules";
 import type { ActorContext, ActorRecord } from "@quillmoor/identity-core/types";
-import { codeError } from "../collaboration/core/fields.ts";
+import { plainError } from "../collaboration/core/fields.ts";
 import type { ChannelCore } from "./channel-core.ts";
 import type {
   ChannelAvatar,
@@ -12,11 +13,10 @@ import type {
   PresentationScope,
   SenderSubject,
 } from "./channel-records.ts";
-import { hasControlOrSeparator } from "./text-rules.ts";
 
 const CHANNEL_AVATAR_PARTICIPANT_LIMIT = 4;
 const PEOPLE_PAGE = 100;
-const CANDIDATE_LIMIT = 30;
+const MAX_CANDIDATES = 30;
 
 export function peer(context: ActorContext, row: ChannelRow): string | null {
   if (row.peerId === null) return null;
@@ -137,7 +137,7 @@ export function memberActors(core: ChannelCore, id: string, limit = Number.POSIT
 
 export function people(core: ChannelCore, context: ActorContext, query: unknown = "", after: unknown = ""): PeoplePage {
   core.assertStanding(context, "people.directory");
-  if (!isSearchText(query) || !isSearchText(after)) throw codeError("invalid_input");
+  if (!isSearchText(query) || !isSearchText(after)) throw plainError("invalid_input");
 
   const rows = core
     .sql<{ id: string; ownerId: string | null }>(`
@@ -188,7 +188,7 @@ export function inviteCandidates(
   const scope: PresentationScope = new Map();
   const candidates: ChannelParticipant[] = [];
   for (const actor of core.actors.list()) {
-    if (candidates.length === CANDIDATE_LIMIT) break;
+    if (candidates.length === MAX_CANDIDATES) break;
     if (isCandidate(actor)) candidates.push(participant(core, actor, scope));
   }
   return candidates;
@@ -235,7 +235,7 @@ function validAvatar(answer: ChannelAvatar | null): ChannelAvatar | null {
 }
 
 function isAvatarText(value: unknown, max: number): value is string {
-  return typeof value === "string" && value !== "" && value.length <= max && !hasControlOrSeparator(value);
+  return isText(value, { max, controls: "no control or separator" });
 }
 
 function isShown(core: ChannelCore, actor: ActorRecord, roster: boolean): boolean {
@@ -250,13 +250,13 @@ function isHidden(core: ChannelCore, context: ActorContext, id: string): boolean
 }
 
 function isSearchText(value: unknown): value is string {
-  return typeof value === "string" && value.length <= 128;
+  return isText(value, { max: 128, empty: true });
 }
 
 function assertManages(core: ChannelCore, context: ActorContext, id: string): void {
   core.assertReadable(context, id);
   const row = core.groupRow(id);
-  if (row.ownerId !== context.actorId || !core.isActive(id)) throw codeError("channel_denied");
+  if (row.ownerId !== context.actorId || !core.isActive(id)) throw plainError("channel_denied");
 }
 
 function person(core: ChannelCore, context: ActorContext, actor: ActorRecord, scope: PresentationScope): ChannelPerson {

@@ -4,9 +4,12 @@ import { isWholeNumber } from "@quillmoor/encoding/text-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { preparedOnce } from "@quillmoor/sql/statements";
-import { codedError, codeError } from "../collaboration/core/fields.ts";
+import { codedError, plainError } from "../collaboration/core/fields.ts";
 import type { ChannelCore } from "./channel-core.ts";
 import type { AttachmentChunk, ChannelFile, ChannelImage } from "./channel-records.ts";
+
+/** The longest text that goes with a file. */
+export const MAX_CAPTION = 4096;
 
 const CHUNK_BYTES = 65_536;
 const KEPT_FOR_MS = 5_000;
@@ -69,11 +72,11 @@ export function attachmentChunk(
   offset: unknown,
 ): AttachmentChunk | null {
   const messageId = readableMessage(core, context, id, sequence);
-  if (!isWholeNumber(offset)) throw codeError("invalid_input");
+  if (!isWholeNumber(offset)) throw plainError("invalid_input");
   const file = messageId && (recentFile(core.database, messageId) ?? imageFile(core.database, messageId));
   if (!file) return null;
   const chunk = chunkOf(file, offset);
-  if (offset > chunk.size) throw codeError("invalid_input");
+  if (offset > chunk.size) throw plainError("invalid_input");
   return chunk;
 }
 
@@ -95,7 +98,7 @@ export function image(core: ChannelCore, context: ActorContext, id: string, sequ
 /** The message at a sequence of a channel that the context may read; none is no error. */
 function readableMessage(core: ChannelCore, context: ActorContext, id: string, sequence: unknown): string | null {
   core.assertReadable(context, id);
-  if (!isWholeNumber(sequence, 1)) throw codeError("invalid_input");
+  if (!isWholeNumber(sequence, 1)) throw plainError("invalid_input");
   const message = core
     .sql<{ id: string }>("SELECT id FROM actor_messages WHERE channel_id = ? AND seq = ?")
     .get(id, sequence);

@@ -1,13 +1,15 @@
 import { randomUUID } from "@quillmoor/encoding/digests";
+import { isText, type TextRule } from "@quillmoor/encoding/text-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import { changed } from "@quillmoor/sql/contract";
-import { codeError } from "../collaboration/core/fields.ts";
+import { codedError, plainError } from "../collaboration/core/fields.ts";
 import type { ChannelCore } from "./channel-core.ts";
 import type { ChannelRow, ExternalGroupProjection } from "./channel-records.ts";
-import { hasControlOrSeparator } from "./text-rules.ts";
 
-const MEMBER_LIMIT = 64;
-const TITLE_LIMIT = 128;
+/** The owner included. */
+export const MAX_MEMBERS = 64;
+export const MAX_TITLE = 128;
+const TITLE: TextRule = { max: MAX_TITLE, controls: "no control or separator" };
 
 export function registerDirect(core: ChannelCore, id: string, a: string, b: string): boolean {
   const [lower, higher] = a < b ? [a, b] : [b, a];
@@ -33,7 +35,7 @@ export function createGroup(
     )
     .get(context.actorId, key);
   if (earlier) {
-    if (earlier.fingerprint !== fingerprint) throw codeError("idempotency_conflict", true);
+    if (earlier.fingerprint !== fingerprint) throw codedError("idempotency_conflict");
     return { id: earlier.id, created: false };
   }
   for (const actorId of actorIds) core.assertEligible(actorId);
@@ -74,7 +76,7 @@ export function setMember(
 ): boolean {
   core.assertWritable(context, id);
   ownedGroup(core, context, id);
-  if (actorId === context.actorId) throw codeError("channel_denied");
+  if (actorId === context.actorId) throw plainError("channel_denied");
   if (!present) {
     if (!removeMember(core, id, actorId)) return false;
     advance(core, id);
@@ -91,7 +93,7 @@ export function setMember(
 
 export function leave(core: ChannelCore, context: ActorContext, id: string, at: number): void {
   const epoch = core.assertWritable(context, id);
-  if (core.groupRow(id).ownerId === context.actorId) throw codeError("channel_owner_cannot_leave");
+  if (core.groupRow(id).ownerId === context.actorId) throw plainError("channel_owner_cannot_leave");
   core
     .sql(`
       INSERT INTO actor_channel_departures (channel_id, actor_id, member_epoch, left_at) VALUES (?, ?, ?, ?)
@@ -113,7 +115,7 @@ export function dissolve(
   core.assertWritable(context, id);
   ownedGroup(core, context, id);
   const { revision } = core.lifecycle(id);
-  if (revision !== expectedRevision) throw codeError("channel_revision_conflict");
+  if (revision !== expectedRevision) throw plainError("channel_revision_conflict");
   core
     .sql(`
       INSERT INTO actor_channel_lifecycles (channel_id, revision, dissolved_at, dissolved_by) VALUES (?, ?, ?, ?)
@@ -150,7 +152,7 @@ export function retireOutbox(core: ChannelCore, id: string, authorId?: string): 
 export function rename(core: ChannelCore, context: ActorContext, id: string, title: string): boolean {
   core.assertWritable(context, id);
   const row = ownedGroup(core, context, id);
-  if (title === "" || title.length > TITLE_LIMIT || hasControlOrSeparator(title)) throw codeError("invalid_input");
+  if (!isText(title, TITLE)) throw plainError("invalid_input");
   if (title === row.title) return false;
   setTitle(core, id, title);
   advance(core, id);
@@ -170,8 +172,8 @@ export function setListHidden(core: ChannelCore, context: ActorContext, id: stri
 export function projectExternalGroup(core: ChannelCore, id: string, projection: ExternalGroupProjection): void {
   const { name, add = [], remove = [] } = projection;
   const row = core.groupRow(id);
-  if (!core.isActive(id)) throw codeError("channel_dissolved");
-  if (name !== undefined && !isProjectedName(name)) throw codeError("invalid_input");
+  if (!core.isActive(id)) throw plainError("channel_dissolved");
+  if (name !== undefined && !isProjectedName(name)) throw plainError("invalid_input");
   for (const actorId of add) {
     if (!core.actors.isReservedHuman(actorId)) core.assertEligible(actorId);
   }
@@ -213,7 +215,7 @@ export function identityChanged(core: ChannelCore, actorId: string): void {
 
 function ownedGroup(core: ChannelCore, context: ActorContext, id: string): ChannelRow {
   const row = core.groupRow(id);
-  if (row.ownerId !== context.actorId) throw codeError("channel_denied");
+  if (row.ownerId !== context.actorId) throw plainError("channel_denied");
   return row;
 }
 
@@ -228,7 +230,7 @@ function assertRoomFor(core: ChannelCore, id: string, actorId: string): void {
       "SELECT count(*) AS members, max(actor_id = ?) AS present FROM actor_channel_members WHERE channel_id = ?",
     )
     .get(actorId, id)!;
-  if (members >= MEMBER_LIMIT && present !== 1) throw codeError("invalid_input");
+  if (members >= MAX_MEMBERS && present !== 1) throw plainError("invalid_input");
 }
 
 function hasDeparted(core: ChannelCore, id: string, actorId: string): boolean {
@@ -243,5 +245,5 @@ function setTitle(core: ChannelCore, id: string, title: string): void {
 }
 
 function isProjectedName(name: string): boolean {
-  return name.trim() !== "" && name.length <= TITLE_LIMIT && name.isWellFormed() && !hasControlOrSeparator(name);
+  return isText(name, { ...TITLE, blank: false }) && name.isWellFormed();
 }

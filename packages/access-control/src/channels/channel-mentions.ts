@@ -2,25 +2,25 @@ import { isText, isWholeNumber } from "@quillmoor/encoding/text-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import { changed, type SqlDatabase } from "@quillmoor/sql/contract";
 import { preparedOnce } from "@quillmoor/sql/statements";
-import { codeError } from "../collaboration/core/fields.ts";
+import { plainError } from "../collaboration/core/fields.ts";
 import { announceMessage } from "../collaboration/core/ledger-writes.ts";
 import type { ChannelCore } from "./channel-core.ts";
 import type { AdmittedMention, ChannelMention, ChannelMentionInput, StoredMessage } from "./channel-records.ts";
 
-const MENTION_LIMIT = 32;
+const MAX_MENTIONS = 32;
 const INPUT_KEYS = ["actorId", "start", "end"];
 
 /** The mentions that a client submitted, in the order of their places in the text. */
 export function channelMentionInputs(submitted: unknown): ChannelMentionInput[] {
   if (submitted === undefined) return [];
-  if (!Array.isArray(submitted) || submitted.length > MENTION_LIMIT || !submitted.every(isMentionInput)) {
-    throw codeError("invalid_channel_mentions");
+  if (!Array.isArray(submitted) || submitted.length > MAX_MENTIONS || !submitted.every(isMentionInput)) {
+    throw plainError("invalid_channel_mentions");
   }
   const inputs = submitted
     .map(({ actorId, start, end }) => ({ actorId, start, end }))
     .sort((left, right) => left.start - right.start);
   const overlap = inputs.some((input, index) => index > 0 && input.start < inputs[index - 1]!.end);
-  if (overlap) throw codeError("invalid_channel_mentions");
+  if (overlap) throw plainError("invalid_channel_mentions");
   return inputs;
 }
 
@@ -38,7 +38,7 @@ export function admitChannelMentions(
       core.isMember(channelId, actor.id) &&
       input.end <= text.length &&
       text.slice(input.start, input.end) === `@${actor.displayName}`;
-    if (!valid) throw codeError("channel_mention_unavailable");
+    if (!valid) throw plainError("channel_mention_unavailable");
     return { ...input, displayName: actor.displayName, actorKind: actor.kind };
   });
 }
@@ -100,7 +100,7 @@ export function acknowledgeMention(
         AND EXISTS (SELECT 1 FROM actor_channel_mentions WHERE message_id = ?1 AND actor_id = ?3)`)
     .get(messageId, id, actorId);
   if (!message || !alerts(message, actorId, readState(core, id, actorId))) {
-    throw codeError("channel_mention_unavailable");
+    throw plainError("channel_mention_unavailable");
   }
   const first = core
     .sql("INSERT INTO actor_channel_mention_reads (message_id, actor_id) VALUES (?, ?) ON CONFLICT DO NOTHING")
@@ -184,7 +184,7 @@ function storedMentions(database: SqlDatabase, messageIds: readonly string[]): M
   for (const { messageId, ...mention } of rows) {
     const earlier = mentions.get(messageId);
     if (!earlier) mentions.set(messageId, [mention]);
-    else if (earlier.length < MENTION_LIMIT) earlier.push(mention);
+    else if (earlier.length < MAX_MENTIONS) earlier.push(mention);
   }
   return mentions;
 }

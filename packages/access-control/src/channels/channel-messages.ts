@@ -1,7 +1,7 @@
 import { isText, isWholeNumber } from "@quillmoor/encoding/text-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import { changed } from "@quillmoor/sql/contract";
-import { codeError } from "../collaboration/core/fields.ts";
+import { plainError } from "../collaboration/core/fields.ts";
 import type { ChannelCore } from "./channel-core.ts";
 import { get } from "./channel-directory.ts";
 import type { ChannelSummary, MessagePage, SearchMatches, StoredMessage } from "./channel-records.ts";
@@ -18,13 +18,13 @@ export function history(
   before: unknown = Number.MAX_SAFE_INTEGER,
 ): MessagePage {
   core.assertReadable(context, id);
-  if (!isWholeNumber(before, 1)) throw codeError("invalid_input");
+  if (!isWholeNumber(before, 1)) throw plainError("invalid_input");
   return newestPage(core, context, messagesBefore(core, id, before, PAGE_SIZE + 1), PAGE_SIZE);
 }
 
 export function around(core: ChannelCore, context: ActorContext, id: string, sequence: unknown): MessagePage {
   core.assertReadable(context, id);
-  if (!isWholeNumber(sequence, 1) || !holds(core, id, sequence)) throw codeError("invalid_input");
+  if (!isWholeNumber(sequence, 1) || !holds(core, id, sequence)) throw plainError("invalid_input");
   const older = messagesBefore(core, id, sequence, CONTEXT_SIZE + 1);
   const newer = core
     .sql<StoredMessage>(`
@@ -88,7 +88,7 @@ export function searchAll(
 /** Read marks never go back, and one of an earlier membership stays as it is. */
 export function markRead(core: ChannelCore, context: ActorContext, id: string, through: unknown): void {
   const epoch = core.assertReadable(context, id);
-  if (!isWholeNumber(through) || (through > 0 && !holds(core, id, through))) throw codeError("invalid_input");
+  if (!isWholeNumber(through) || (through > 0 && !holds(core, id, through))) throw plainError("invalid_input");
   const { actorId } = context;
   // Only direct messages have deliveries, and the mark of the last time has read everything up to it.
   if (epoch === "direct") markDeliveriesRead(core, id, actorId, through);
@@ -174,7 +174,7 @@ function searchInput(
   limit: unknown,
 ): { readonly query: string; readonly before: number; readonly limit: number } {
   if (!isText(query, { max: 256, blank: false }) || !isWholeNumber(before, 1) || !isWholeNumber(limit, 1, PAGE_SIZE)) {
-    throw codeError("invalid_input");
+    throw plainError("invalid_input");
   }
   return { query, before, limit };
 }

@@ -1,12 +1,12 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { preparedOnce } from "@quillmoor/sql/statements";
-import { codeError } from "../collaboration/core/fields.ts";
+import { plainError } from "../collaboration/core/fields.ts";
 import type { CollaborationService } from "../collaboration/core/types.ts";
 import type { ChannelImage } from "./channel-records.ts";
 
 /** The longest message that an outside connection carries. */
-const DELIVERY_TEXT_MAX = 4096;
+const MAX_DELIVERY_TEXT = 4096;
 
 /** An outside group that mirrors a channel. */
 export interface ActiveSource {
@@ -38,8 +38,8 @@ export function enqueueChannelDelivery(
 ): void {
   const mirror = activeSource(database, channelId);
   if (mirror) {
-    if (body.length > DELIVERY_TEXT_MAX) throw codeError("invalid_input");
-    if (image && mirror.images === 0) throw codeError("channel_images_unavailable");
+    if (body.length > MAX_DELIVERY_TEXT) throw plainError("invalid_input");
+    if (image && mirror.images === 0) throw plainError("channel_images_unavailable");
     const memberEpoch = service.channels.assertWritable(context, channelId);
     preparedOnce(
       database,

@@ -1,8 +1,8 @@
 import { randomUUID } from "@quillmoor/encoding/digests";
-import { codeError } from "../collaboration/core/fields.ts";
+import { plainError } from "../collaboration/core/fields.ts";
 import { type ConnectionCommand, LEGACY_CONNECTION, validText } from "./connection-command.ts";
 
-const BINDING_LIMIT = 256;
+const MAX_BINDINGS = 256;
 
 /** An outside conversation and the group that it mirrors. */
 interface SourceBinding {
@@ -45,7 +45,7 @@ export function addSource(command: ConnectionCommand): void {
   if (command.params.connectionId === undefined) startLegacyRun(command);
   const { incarnation } = command.currentRun();
   const binding = requestedBinding(command, command.params.binding);
-  if (!command.service.channels.isActive(binding.channelId)) throw codeError("channel_dissolved");
+  if (!command.service.channels.isActive(binding.channelId)) throw plainError("channel_dissolved");
   assertUnclaimed(command, binding);
   activate(command, binding, incarnation);
 }
@@ -58,7 +58,7 @@ export function retireSource(command: ConnectionCommand): void {
   const { source: name, channel_id, epoch } = source;
   const { incarnation = source.incarnation } = params;
   if (source.connection_id !== command.connectionId || source.incarnation !== incarnation) {
-    throw codeError("channel_source_retired");
+    throw plainError("channel_source_retired");
   }
   command
     .sql("UPDATE actor_channel_outbox SET state = 'rejected' WHERE state IN ('queued', 'sending') AND source = ?")
@@ -94,12 +94,12 @@ export function deactivate(command: ConnectionCommand): void {
 
 function requestedBindings(command: ConnectionCommand): SourceBinding[] {
   const { bindings } = command.params;
-  if (!Array.isArray(bindings) || bindings.length > BINDING_LIMIT) throw codeError("invalid_input");
+  if (!Array.isArray(bindings) || bindings.length > MAX_BINDINGS) throw plainError("invalid_input");
   const sources = new Set<string>();
   const channelIds = new Set<string>();
   return bindings.map((value) => {
     const binding = requestedBinding(command, value);
-    if (sources.has(binding.source) || channelIds.has(binding.channelId)) throw codeError("invalid_channel_binding");
+    if (sources.has(binding.source) || channelIds.has(binding.channelId)) throw plainError("invalid_channel_binding");
     sources.add(binding.source);
     channelIds.add(binding.channelId);
     assertUnclaimed(command, binding);
@@ -110,7 +110,7 @@ function requestedBindings(command: ConnectionCommand): SourceBinding[] {
 function requestedBinding({ service }: ConnectionCommand, value: unknown): SourceBinding {
   const { source, channelId } = Object(value);
   const binding = { source: validText(source), channelId: validText(channelId) };
-  if (service.channels.channel(binding.channelId)?.peerId !== null) throw codeError("invalid_channel_binding");
+  if (service.channels.channel(binding.channelId)?.peerId !== null) throw plainError("invalid_channel_binding");
   return binding;
 }
 
@@ -118,8 +118,8 @@ function requestedBinding({ service }: ConnectionCommand, value: unknown): Sourc
 function assertUnclaimed(command: ConnectionCommand, { source, channelId }: SourceBinding): void {
   const known = command.source(source);
   if (!known) return;
-  if (known.connection_id !== command.connectionId) throw codeError("channel_connection_conflict");
-  if (known.channel_id !== channelId) throw codeError("channel_binding_conflict");
+  if (known.connection_id !== command.connectionId) throw plainError("channel_connection_conflict");
+  if (known.channel_id !== channelId) throw plainError("channel_binding_conflict");
 }
 
 /** Connections from before they had names begin with their first source. */

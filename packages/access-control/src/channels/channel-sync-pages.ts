@@ -1,6 +1,6 @@
 import { sha256Hex } from "@quillmoor/encoding/digests";
 import type { ActorContext } from "@quillmoor/identity-core/types";
-import { codeError } from "../collaboration/core/fields.ts";
+import { plainError } from "../collaboration/core/fields.ts";
 import type { ChannelCore } from "./channel-core.ts";
 import { history } from "./channel-messages.ts";
 import type { ChannelSyncPage, StoredMessage } from "./channel-records.ts";
@@ -52,6 +52,6 @@ function latestRevision(core: ChannelCore, id: string): number {
 
 function parseCursor(cursor: string): { readonly scope: string; readonly revision: number } {
   const [, scope, revision] = /^([0-9a-f]{64})\.(0|[1-9][0-9]{0,15})$/.exec(cursor) ?? [];
-  if (!scope || !revision) throw codeError("invalid_input");
+  if (!scope || !revision) throw plainError("invalid_input");
   return { scope, revision: Number(revision) };
 }

@@ -2,7 +2,7 @@ import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { AssistantThreadStore } from "../assistants/assistant-thread-store.ts";
 import { PERSONAL_ASSISTANT_PREFIX } from "../assistants/personal-assistant-methods.ts";
 import { PersonalAssistants } from "../assistants/personal-assistants.ts";
-import { CollaborationError, codeError } from "../collaboration/core/fields.ts";
+import { CollaborationError, plainError } from "../collaboration/core/fields.ts";
 import type { CollaborationService, CommunicationPacket, CommunicationRequest } from "../collaboration/core/types.ts";
 import type { ChannelChange } from "./channel-records.ts";
 import { callExtensionHook } from "./communication-extension.ts";
@@ -65,7 +65,7 @@ function run(
   const command = { service, database, context, assistants, published };
   if (method.startsWith(PERSONAL_ASSISTANT_PREFIX)) return personalAssistantCommand(command, method, params);
   const answer = methods.get(method);
-  if (!answer) throw codeError("method_not_found");
+  if (!answer) throw plainError("method_not_found");
   return answer(command, params);
 }
 

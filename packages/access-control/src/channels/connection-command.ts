@@ -1,7 +1,7 @@
 import { isText } from "@quillmoor/encoding/text-rules";
 import type { SqlDatabase, SqlRow } from "@quillmoor/sql/contract";
 import { SqlAccess } from "@quillmoor/sql/statements";
-import { codeError } from "../collaboration/core/fields.ts";
+import { plainError } from "../collaboration/core/fields.ts";
 import { announceMessage } from "../collaboration/core/ledger-writes.ts";
 import type { CollaborationService } from "../collaboration/core/types.ts";
 import type { ChannelChange } from "./channel-records.ts";
@@ -38,7 +38,7 @@ export class ConnectionCommand extends SqlAccess {
   get connectionId(): string {
     const id = this.params.connectionId ?? LEGACY_CONNECTION;
     if (typeof id !== "string" || !/^[a-z0-9][a-z0-9._:-]{0,127}$/.test(id)) {
-      throw codeError("invalid_channel_connection");
+      throw plainError("invalid_channel_connection");
     }
     return id;
   }
@@ -57,7 +57,7 @@ export class ConnectionCommand extends SqlAccess {
     const current = this.sql(
       "SELECT 1 FROM actor_channel_connections WHERE id = ? AND incarnation = ? AND active = 1",
     ).get(connectionId, incarnation);
-    if (!current) throw codeError("channel_connection_retired");
+    if (!current) throw plainError("channel_connection_retired");
     return { connectionId, incarnation };
   }
 
@@ -70,7 +70,7 @@ export class ConnectionCommand extends SqlAccess {
       source.incarnation === incarnation &&
       source.connection_id === connectionId &&
       this.service.channels.isActive(source.channel_id);
-    if (!current) throw codeError("channel_source_retired");
+    if (!current) throw plainError("channel_source_retired");
     return source;
   }
 
@@ -87,6 +87,6 @@ export class ConnectionCommand extends SqlAccess {
 }
 
 export function validText(value: unknown, max = 512): string {
-  if (!isText(value, { max, blank: false }) || value.includes("\0")) throw codeError("invalid_input");
+  if (!isText(value, { max, blank: false }) || value.includes("\0")) throw plainError("invalid_input");
   return value;
 }

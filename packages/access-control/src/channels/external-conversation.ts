@@ -2,7 +2,7 @@ import { type ConversationRef, encodeConversationRef } from "@quillmoor/appserve
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import type { ServerDatabaseHandle } from "@quillmoor/storage-node/types";
-import { RESOURCE_MAX } from "../collaboration/core/access.ts";
+import { MAX_RESOURCE } from "../collaboration/core/access.ts";
 import type { ExecutionBinding } from "../collaboration/core/execution-port.ts";
 import { CollaborationError } from "../collaboration/core/fields.ts";
 import type { CollaborationService, ConversationDeliveryReceipt } from "../collaboration/core/types.ts";
@@ -82,7 +82,7 @@ function isGranted(
   action: string,
 ): boolean {
   return (
-    reference.length <= RESOURCE_MAX &&
+    reference.length <= MAX_RESOURCE &&
     service.actors.can(context, reference, action) &&
     service.conversationAllowed(context, ref, action)
   );

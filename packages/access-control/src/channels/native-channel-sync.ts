@@ -1,6 +1,6 @@
 import type { HumanReservation } from "@quillmoor/identity-core/types";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
-import { codeError } from "../collaboration/core/fields.ts";
+import { plainError } from "../collaboration/core/fields.ts";
 import type { ChannelSyncPacket, ChannelSyncRequest, CollaborationService } from "../collaboration/core/types.ts";
 import { imageReady, pendingImage } from "./arrival-images.ts";
 import { externalHistory, ingest, received } from "./channel-arrivals.ts";
@@ -45,7 +45,7 @@ export function channelSyncCommand(
     const taken = callExtensionHook("synchronize", service, database, request);
     if (taken) return { result: taken.result, changes: taken.changes };
     const run = commands.get(request.method);
-    if (!run) throw codeError("unsupported_channel_sync_command");
+    if (!run) throw plainError("unsupported_channel_sync_command");
     const command = new ConnectionCommand(service, database, request.params);
     const result = run(command) ?? null;
     return { result, changes: command.changes };

@@ -8,7 +8,7 @@ import { ancestors, chain } from "./work-chain.ts";
 // What is said under open work
 
 const REPLIES_PAGE = 50;
-const ANCESTORS_MAX = 64;
+const MAX_ANCESTORS = 64;
 
 /** Lets one message through whatever the sender's phonebook says, and tells under which work its reader finds it. */
 export function route(core: CrewCore, context: ActorContext, workId: unknown, targetActorId: string): CrewRoute {
@@ -37,7 +37,7 @@ function recipientWork(core: CrewCore, context: ActorContext, work: WorkRow, tar
 /** A bot reads the message under its own work in the tree, the nearest one, if that is still open. */
 function openWorkAbove(core: CrewCore, work: WorkRow, assigneeId: string): string | null {
   const above = ancestors(core, work)
-    .slice(0, ANCESTORS_MAX)
+    .slice(0, MAX_ANCESTORS)
     .find((ancestor) => ancestor.assigneeId === assigneeId);
   return above?.state === "open" ? above.id : null;
 }

@@ -5,6 +5,7 @@ import { isHumanId } from "@quillmoor/identity-core/patterns";
 import type { SqlDatabase, SqlStatement } from "@quillmoor/sql/contract";
 import { openConnection } from "@quillmoor/sqlite-node/connection";
 import { nodeSqlDatabase } from "@quillmoor/sqlite-node/sql-database";
+import { SERVER_DATABASE } from "@quillmoor/storage-node/server-directory";
 import { revocationRevisionSql } from "./membership-revision.ts";
 import type { MembershipRole } from "./membership-store.ts";
 import { isLivePermit, type SharedPermit } from "./shared-permit.ts";
@@ -85,7 +86,7 @@ export class WorkspaceActorAuthority {
   }
 
   #open(): WorkspaceActorProjection {
-    const connection = openConnection(join(this.#directory, "quillmoor-server.sqlite"), true);
+    const connection = openConnection(join(this.#directory, SERVER_DATABASE), true);
     try {
       connection.exec("PRAGMA query_only=ON; PRAGMA busy_timeout=1000");
       const projection = new WorkspaceActorProjection(nodeSqlDatabase(connection));

@@ -5,6 +5,7 @@ import type { DatabaseSync } from "node:sqlite";
 import { openConnection } from "@quillmoor/sqlite-node/connection";
 import { applyMigrations, prepareMigrations } from "@quillmoor/sqlite-node/migrations";
 import { nodeSqlDatabase } from "@quillmoor/sqlite-node/sql-database";
+import { SERVER_DATABASE } from "../server-directory.ts";
 import { SERVER_MIGRATIONS } from "../server-migrations.ts";
 import type { ServerDatabaseHandle } from "../types.ts";
 
@@ -35,7 +36,7 @@ export function openTestServerDatabase(): TestServerDatabase {
 /** A server database in a file, for tests with several connections. It goes when the test `context` ends. */
 export function openTestServerFile(context: { after(cleanUp: () => void): void }): TestServerFile {
   const directory = mkdtempSync(join(tmpdir(), "quillmoor-server-"));
-  const location = join(directory, "quillmoor-server.sqlite");
+  const location = join(directory, SERVER_DATABASE);
   const clock = new TestClock();
   const connections: DatabaseSync[] = [];
   context.after(() => {

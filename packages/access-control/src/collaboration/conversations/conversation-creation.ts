@@ -19,7 +19,7 @@ import type {
   ConversationCreationTarget,
   TrustedSubmission,
 } from "../core/execution-port.ts";
-import { CollaborationError, creationOperationKey, fields, optionalText, text } from "../core/fields.ts";
+import { CollaborationError, creationOperationKey, fields, MAX_CONTENT, optionalText, text } from "../core/fields.ts";
 import type { CreationReceipts } from "../core/types.ts";
 import { conversationUnavailable, servers } from "./conversation-proxy.ts";
 import { hostWith, requireFlag, requireServerFlag, unsupportedCapability } from "./host-capabilities.ts";
@@ -29,7 +29,6 @@ export type CreationLookup =
   | { readonly found: false; readonly serverId: string; readonly operationKey: string }
   | { readonly found: true; readonly receipt: ConversationCreationResult };
 
-const CONTENT_MAX = 16_384;
 const CREATION_FIELDS = ["serverId", "projectId", "cwd", "content", "operationKey", "initialPermissionMode"];
 
 /** Creates a conversation with its first message. Where receipts are kept, a repeated key answers the first outcome. */
@@ -41,7 +40,7 @@ export async function createConversation(
 ): Promise<ConversationCreationResult> {
   fields(body, CREATION_FIELDS);
   const serverId = text(body.serverId);
-  const content = text(body.content, CONTENT_MAX);
+  const content = text(body.content, MAX_CONTENT);
   const operationKey = creationOperationKey(body.operationKey);
   const target = creationTarget(serverId, body);
   const assertCurrent = () => {

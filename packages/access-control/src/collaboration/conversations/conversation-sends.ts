@@ -8,7 +8,7 @@ import { conversation, conversationAllowed, parseConversation } from "../core/ac
 import { assistantThreadGuard } from "../core/assistant-line.ts";
 import type { CollaborationCore } from "../core/core.ts";
 import { dedupe, executionIntent } from "../core/execution-requests.ts";
-import { CollaborationError, fields, record, text } from "../core/fields.ts";
+import { CollaborationError, fields, MAX_CONTENT, record, text } from "../core/fields.ts";
 import type { InputOrigin } from "../core/input-origins.ts";
 import { inputIdOf, originWith, recordInputOrigin } from "../core/input-origins.ts";
 import { insertActorMessage, insertExecutionRequest } from "../core/ledger-writes.ts";
@@ -16,7 +16,6 @@ import type { AssistantThreadSend, ExecutionIntent, SendResult } from "../core/t
 import { consumeToolBudget } from "./delegation-budgets.ts";
 import { AUTHORITY_MS, authorizeExecution } from "./execution-authority.ts";
 
-const CONTENT_MAX = 16_384;
 const SEND_FIELDS = ["reference", "content", "idempotencyKey", "execution"];
 
 /** Who writes into a conversation, when it isn't a person by their own hand. */
@@ -40,7 +39,7 @@ export function sendConversation(
   const submitted = record(body);
   fields(submitted, SEND_FIELDS);
   const ref = conversation(core, context, submitted.reference, "message.send");
-  const content = text(submitted.content, CONTENT_MAX);
+  const content = text(submitted.content, MAX_CONTENT);
   const intent = submitted.execution === undefined ? QUEUE : executionIntent(submitted.execution);
   conversation(core, context, ref, `execution.${intent.mode}`);
   const target = encodeConversationRef(ref);

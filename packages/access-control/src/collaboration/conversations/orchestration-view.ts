@@ -27,7 +27,7 @@ export interface ThreadTopology {
   readonly visibility: "visible" | "hidden";
 }
 
-const CALLS_MAX = 100;
+const MAX_CALLS = 100;
 
 export function orchestrationView(
   core: CollaborationCore,
@@ -36,7 +36,7 @@ export function orchestrationView(
   calls: unknown,
 ): OrchestrationView {
   conversation(core, context, { serverId: serverOf(core, threadId), threadId }, "conversation.read");
-  if (!Array.isArray(calls) || calls.length > CALLS_MAX)
+  if (!Array.isArray(calls) || calls.length > MAX_CALLS)
     throw new CollaborationError(400, "invalid_orchestration_calls");
   const items = calls.map(turnItem);
   const operations = core.orchestration.callsForItems(threadId, items);

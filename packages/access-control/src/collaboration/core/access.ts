@@ -133,7 +133,7 @@ export function allowedConversations<Listed extends { readonly ref: Conversation
 }
 
 /** The longest resource that a grant can name. */
-export const RESOURCE_MAX = 1024;
+export const MAX_RESOURCE = 1024;
 
 function hasConversationGrant(
   core: CollaborationCore,
@@ -141,7 +141,7 @@ function hasConversationGrant(
   resource: string | null,
   action: string,
 ): boolean {
-  return resource !== null && resource.length <= RESOURCE_MAX && core.actors.can(context, resource, action);
+  return resource !== null && resource.length <= MAX_RESOURCE && core.actors.can(context, resource, action);
 }
 
 /** Null for a conversation that no text can name: an engine may list one, and the rest of its list still counts. */

@@ -69,11 +69,11 @@ export function createRequest(
 }
 
 /** The most messages that one request is about. */
-export const INPUTS_MAX = 32;
+export const MAX_INPUTS = 32;
 
 function inputIds(messageIds: readonly unknown[]): string[] {
   const distinct = new Set(messageIds);
-  if (distinct.size === 0 || distinct.size > INPUTS_MAX || distinct.size < messageIds.length) {
+  if (distinct.size === 0 || distinct.size > MAX_INPUTS || distinct.size < messageIds.length) {
     throw new CollaborationError(400, "invalid_inputs");
   }
   return messageIds.map((id) => text(id));

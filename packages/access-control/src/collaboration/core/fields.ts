@@ -12,16 +12,18 @@ export class CollaborationError extends Error {
   }
 }
 
-/** A plain error whose message is the code. Callers tell it from a `CollaborationError` by its missing status. */
-export function codeError(code: string, withCode = false): Error & { code?: string } {
-  const error = new Error(code);
-  return withCode ? Object.assign(error, { code }) : error;
+/** An error whose message is the code. Callers tell it from a `CollaborationError` by its missing status. */
+export function plainError(code: string): Error {
+  return new Error(code);
 }
 
-/** A plain error whose message is the code, with the status that its caller answers with. */
-export function codedError(code: string, status: number): Error & { code: string; status: number } {
-  return Object.assign(new Error(code), { code, status });
+/** `plainError` with the code as a member too, and the status that its caller answers with where there is one. */
+export function codedError(code: string, status?: number): Error & { code: string; status?: number } {
+  return Object.assign(new Error(code), { code, ...(status !== undefined && { status }) });
 }
+
+/** The longest text that anybody writes to an actor or into a conversation. */
+export const MAX_CONTENT = 16_384;
 
 /** A text that says something and holds no control character but tab, line feed and carriage return. */
 export function text(value: unknown, max = 256): string {

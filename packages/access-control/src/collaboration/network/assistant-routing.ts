@@ -1,7 +1,7 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import { PERSONAL_ASSISTANT_METHODS, PERSONAL_ASSISTANT_PREFIX } from "../../assistants/personal-assistant-methods.ts";
 import type { CollaborationCore } from "../core/core.ts";
-import { CollaborationError, codeError } from "../core/fields.ts";
+import { CollaborationError, plainError } from "../core/fields.ts";
 import { namedBot } from "./assistant-authority.ts";
 import type { AssistantCall } from "./assistant-call.ts";
 import { changeBot, environments, followClaim, listBots } from "./assistant-lives.ts";
@@ -61,7 +61,7 @@ export async function personalAssistantAssignments(core: CollaborationCore, afte
   // A file of this store's own has no registry of assistants.
   if (!core.managedStorage) return { items: [], next: null };
   const storage = communicationStorage(core);
-  if (!storage) throw codeError("communication_storage_unavailable");
+  if (!storage) throw plainError("communication_storage_unavailable");
   return storage.personalAssistantAssignments(after);
 }
 

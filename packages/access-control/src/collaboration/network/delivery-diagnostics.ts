@@ -37,7 +37,7 @@ const REASONS = new Map([
 const UNCLASSIFIED = "unclassified";
 const KNOWN_REASONS: ReadonlySet<unknown> = new Set([...REASONS.values(), UNCLASSIFIED]);
 
-const HELD_MAX = 4096;
+const MAX_HELD = 4096;
 const REPEAT_MS = 30_000;
 
 /** Logs why hand-offs to the engine host fail, once for many repeats. */
@@ -45,7 +45,7 @@ export class ConversationFailureDiagnostics {
   readonly #now: () => number;
   readonly #emit: (event: HandoffFailedEvent) => void;
   /** The last record of each request and phase. */
-  readonly #records = new BoundedMap<string, { fingerprint: string; at: number; suppressed: number }>(HELD_MAX);
+  readonly #records = new BoundedMap<string, { fingerprint: string; at: number; suppressed: number }>(MAX_HELD);
 
   constructor(now: () => number = Date.now, emit: (event: HandoffFailedEvent) => void = warn) {
     this.#now = now;

@@ -10,7 +10,7 @@ interface Pace {
   readonly dueAt: number;
 }
 
-const HELD_MAX = 4096;
+const MAX_HELD = 4096;
 const SHORTEST_MS = 500;
 /** The longest wait in each state that only the engine host can end. */
 const LONGEST_MS: Partial<Record<ExecutionState, number>> = { queued: 5000, submitted: 5000, unknown: 30_000 };
@@ -26,7 +26,7 @@ export class DeliveryPacing {
 
   /** Most entries are of requests that were settled elsewhere; those of the others come back at once. */
   forgetCrowd(): void {
-    if (this.#paces.size > HELD_MAX) this.#paces.clear();
+    if (this.#paces.size > MAX_HELD) this.#paces.clear();
   }
 
   isDue({ id, state }: Pick<ExecutionRequestRow, "id" | "state">): boolean {

@@ -60,9 +60,9 @@ interface OpenRequest extends ExecutionRequestRow {
   readonly rowid: number;
 }
 
-const PASS_MAX = 32;
+const MAX_PER_PASS = 32;
 /** Places at the end of a paced pass for requests that nobody has handed over yet. */
-const WAITING_MAX = 8;
+const MAX_WAITING = 8;
 
 /** All open requests take turns: those after the last one looked at, then from the beginning. */
 function openRequests(core: CollaborationCore): OpenRequest[] {
@@ -71,7 +71,7 @@ function openRequests(core: CollaborationCore): OpenRequest[] {
       SELECT rowid, * FROM actor_execution_requests
       WHERE state IN ('accepted', 'transferring', 'queued', 'unknown', 'submitted')
         AND reason IS NOT 'submitted_receipt_missing'
-      ORDER BY rowid <= ?, rowid LIMIT ${PASS_MAX}`)
+      ORDER BY rowid <= ?, rowid LIMIT ${MAX_PER_PASS}`)
     .all(core.delivery.cursor);
 }
 
@@ -80,10 +80,10 @@ function openRequests(core: CollaborationCore): OpenRequest[] {
  * minutes. So the last places of a full pass go to the next requests that nobody has handed over yet.
  */
 function withWaitingRequests(core: CollaborationCore, turn: OpenRequest[]): OpenRequest[] {
-  if (turn.length < PASS_MAX) return turn;
-  const first = turn.slice(0, PASS_MAX - WAITING_MAX);
+  if (turn.length < MAX_PER_PASS) return turn;
+  const first = turn.slice(0, MAX_PER_PASS - MAX_WAITING);
   const waiting = nextWaitingRequests(core, first);
-  const inTurn = turn.slice(0, PASS_MAX - waiting.length);
+  const inTurn = turn.slice(0, MAX_PER_PASS - waiting.length);
   return [...inTurn, ...waiting.filter(({ rowid }) => !inTurn.some((found) => found.rowid === rowid))];
 }
 
@@ -97,7 +97,7 @@ function nextWaitingRequests(core: CollaborationCore, lookedAt: OpenRequest[]): 
   for (const { rowid, id } of waiting) {
     const mayGo = !rowids.has(rowid) && core.delivery.reconciliation.canAttempt(id);
     if (mayGo) next.push({ ...request(core, id)!, rowid });
-    if (next.length === WAITING_MAX) break;
+    if (next.length === MAX_WAITING) break;
   }
   return next;
 }

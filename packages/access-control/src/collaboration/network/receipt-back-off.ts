@@ -4,15 +4,15 @@ import { BoundedMap } from "./bounded-map.ts";
 
 type FailureClass = NonNullable<ReceiptRetryStatus["reason"]>;
 
-const HELD_MAX = 4096;
-const COUNT_MAX = 1000;
+const MAX_HELD = 4096;
+const MAX_COUNT = 1000;
 const RECOVERY_MS = 300_000;
 
 /** How long to leave the engine host alone about a request whose receipt it failed to give. */
 export class ReceiptReconciliation {
   readonly #now: () => number;
   /** In the order of each request's last failure. */
-  readonly #failures = new BoundedMap<string, Required<ReceiptRetryStatus>>(HELD_MAX);
+  readonly #failures = new BoundedMap<string, Required<ReceiptRetryStatus>>(MAX_HELD);
 
   constructor(now: () => number = Date.now) {
     this.#now = now;
@@ -34,7 +34,7 @@ export class ReceiptReconciliation {
   failed(id: string, error: unknown): ReceiptRetryStatus {
     const reason = failureClass(error);
     const last = this.#failures.get(id);
-    const failures = last?.reason === reason ? Math.min(last.failures + 1, COUNT_MAX) : 1;
+    const failures = last?.reason === reason ? Math.min(last.failures + 1, MAX_COUNT) : 1;
     const needsRecovery = failures >= (reason === "unavailable" ? 8 : 3);
     const lastAttemptAt = this.#now();
     const delay = needsRecovery ? RECOVERY_MS : retryDelay(reason, failures);

@@ -2,21 +2,20 @@ import { type ChannelAttachment, validChannelAttachment } from "@quillmoor/appse
 import { channelImageType } from "@quillmoor/appserver-protocol/channel-images";
 import { sha256Hex } from "@quillmoor/encoding/digests";
 import type { ActorContext } from "@quillmoor/identity-core/types";
-import { storeFile } from "../../channels/channel-files.ts";
+import { MAX_CAPTION, storeFile } from "../../channels/channel-files.ts";
 import { admitChannelMentions, channelMentionInputs, persistChannelMentions } from "../../channels/channel-mentions.ts";
 import { activeSource, enqueueChannelDelivery } from "../../channels/channel-outbox.ts";
 import type { ChannelImage, ChannelMentionInput, ChannelMessageView } from "../../channels/channel-records.ts";
 import { callExtensionHook } from "../../channels/communication-extension.ts";
 import type { CollaborationCore } from "../core/core.ts";
 import { dedupe, sendOf } from "../core/execution-requests.ts";
-import { codeError, text } from "../core/fields.ts";
+import { MAX_CONTENT, plainError, text } from "../core/fields.ts";
 import { insertActorMessage } from "../core/ledger-writes.ts";
 import type { SendResult } from "../core/types.ts";
-import { CONTENT_MAX, send } from "./direct-messages.ts";
+import { send } from "./direct-messages.ts";
 import { wakeMember } from "./group-wakes.ts";
 
-const CAPTION_MAX = 4096;
-const WAKES_MAX = 8;
+const MAX_WAKES = 8;
 
 /** Writes a text or an image into a channel, and sets members to work on it. */
 export function sendChannel(
@@ -32,13 +31,13 @@ export function sendChannel(
 ): ChannelMessageView {
   const peerId = core.channels.directPeer(context, channelId);
   const isPicture = image !== undefined && channelImageType(image.bytes) === image.type;
-  if (image && (peerId !== null || !isPicture)) throw codeError("invalid_input");
+  if (image && (peerId !== null || !isPicture)) throw plainError("invalid_input");
   core.channels.assertWritable(context, channelId);
   const mentioned = channelMentionInputs(mentions);
-  if (mentioned.length > 0 && (peerId !== null || image)) throw codeError("invalid_channel_mentions");
+  if (mentioned.length > 0 && (peerId !== null || image)) throw plainError("invalid_channel_mentions");
   const message: ChannelSend = {
     channelId,
-    body: image ? "" : text(content, CONTENT_MAX),
+    body: image ? "" : text(content, MAX_CONTENT),
     replyTo: replyTo === undefined ? null : text(replyTo),
     wakeIds: wakeTargets(core, context, channelId, wakeActorIds),
     mentions: mentions === undefined ? undefined : mentioned,
@@ -67,13 +66,13 @@ function wakeTargets(
   wakeActorIds: unknown,
 ): string[] {
   if (wakeActorIds === undefined) return [];
-  if (!Array.isArray(wakeActorIds) || wakeActorIds.length > WAKES_MAX) throw codeError("invalid_input");
+  if (!Array.isArray(wakeActorIds) || wakeActorIds.length > MAX_WAKES) throw plainError("invalid_input");
   const ids = wakeActorIds.map((id) => text(id)).sort();
-  if (new Set(ids).size < ids.length) throw codeError("invalid_input");
+  if (new Set(ids).size < ids.length) throw plainError("invalid_input");
   if (ids.length === 0) return ids;
   // Asking spends one of the caller's wakes, whatever becomes of the send, so it comes after the cheaper test.
   const refused = ids.includes(context.actorId) || !core.actors.allows(context, "channel.wake", channelId, true);
-  if (refused) throw codeError("channel_denied");
+  if (refused) throw plainError("channel_denied");
   return ids;
 }
 
@@ -85,7 +84,7 @@ function sendToPeer(
   { body, replyTo, wakeIds }: Pick<ChannelSend, "body" | "replyTo" | "wakeIds">,
   attachment?: ChannelAttachment,
 ): SendResult {
-  if (!core.admittedActor(peerId) || wakeIds.some((id) => id !== peerId)) throw codeError("channel_denied");
+  if (!core.admittedActor(peerId) || wakeIds.some((id) => id !== peerId)) throw plainError("channel_denied");
   const direct = {
     targetActorId: peerId,
     content: body,
@@ -118,11 +117,11 @@ function storeGroupMessage(core: CollaborationCore, context: ActorContext, messa
   const { channelId, body, replyTo, wakeIds, mentions } = message;
   core.channels.assertWritable(context, channelId);
   if (replyTo !== null && core.channels.storedMessage(replyTo)?.channel_id !== channelId) {
-    throw codeError("channel_denied");
+    throw plainError("channel_denied");
   }
   const admitted = admitChannelMentions(core.channels, channelId, body, mentions ?? []);
   const mentionedBots = admitted.filter((mention) => mention.actorKind === "session").map(({ actorId }) => actorId);
-  if (mentions && !wakeIds.every((id) => mentionedBots.includes(id))) throw codeError("invalid_channel_mentions");
+  if (mentions && !wakeIds.every((id) => mentionedBots.includes(id))) throw plainError("invalid_channel_mentions");
   const messageId = insertGroupMessage(core, context, channelId, body, replyTo);
   persistChannelMentions(core.database, messageId, admitted);
   return messageId;
@@ -137,20 +136,21 @@ export function sendAttachment(
   attachment: unknown,
   caption?: unknown,
 ): ChannelMessageView {
-  if (!validChannelAttachment(attachment)) throw codeError("invalid_input");
+  if (!validChannelAttachment(attachment)) throw plainError("invalid_input");
   const { name, type, bytes } = attachment;
   const peerId = core.channels.directPeer(context, channelId);
   core.channels.assertWritable(context, channelId);
-  const description = caption === undefined || caption === "" ? null : text(caption, CAPTION_MAX);
+  const description = caption === undefined || caption === "" ? null : text(caption, MAX_CAPTION);
   if (peerId === null && description === null && channelImageType(bytes) === type) {
     return sendChannel(core, context, channelId, key, "", undefined, undefined, { type, bytes });
   }
 
   const mirror = activeSource(core.database, channelId);
-  if (mirror && callExtensionHook("channelFiles", mirror.source) !== true) throw codeError("channel_files_unavailable");
+  if (mirror && callExtensionHook("channelFiles", mirror.source) !== true)
+    throw plainError("channel_files_unavailable");
   const declaresPicture = type === "image/png" || type === "image/jpeg";
   if (declaresPicture && channelImageType(bytes.subarray(0, SIGNATURE_BYTES)) !== type)
-    throw codeError("invalid_input");
+    throw plainError("invalid_input");
   const body = description ?? `[Attachment: ${name}]`;
   const sent =
     peerId === null

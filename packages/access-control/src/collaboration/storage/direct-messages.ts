@@ -6,13 +6,11 @@ import type { ChannelSummary } from "../../channels/channel-records.ts";
 import { requireAction } from "../core/access.ts";
 import type { CrewPass } from "../core/attached-parts.ts";
 import type { CollaborationCore } from "../core/core.ts";
-import { createRequest, dedupe, executionIntent, INPUTS_MAX } from "../core/execution-requests.ts";
-import { CollaborationError, codeError, fields, record, text } from "../core/fields.ts";
+import { createRequest, dedupe, executionIntent, MAX_INPUTS } from "../core/execution-requests.ts";
+import { CollaborationError, fields, MAX_CONTENT, plainError, record, text } from "../core/fields.ts";
 import { actorChannelId, insertActorMessage } from "../core/ledger-writes.ts";
 import { message } from "../core/request-lookups.ts";
 import type { SendResult } from "../core/types.ts";
-
-export const CONTENT_MAX = 16_384;
 
 const SEND_FIELDS = ["targetActorId", "content", "replyTo", "idempotencyKey", "execution"];
 const REQUEST_FIELDS = ["targetActorId", "messageIds", "execution", "idempotencyKey"];
@@ -27,9 +25,9 @@ export function send(
 ): SendResult {
   const submitted = record(body);
   fields(submitted, SEND_FIELDS);
-  if (attachment !== undefined && !validChannelAttachment(attachment)) throw codeError("invalid_input");
+  if (attachment !== undefined && !validChannelAttachment(attachment)) throw plainError("invalid_input");
   const targetActorId = text(submitted.targetActorId);
-  const content = text(submitted.content, CONTENT_MAX);
+  const content = text(submitted.content, MAX_CONTENT);
   const replyTo = submitted.replyTo === undefined ? null : text(submitted.replyTo);
   requireAction(core, context, targetActorId, "message.send", pass);
   const intent = submitted.execution === undefined ? null : executionIntent(submitted.execution);
@@ -82,7 +80,7 @@ export function openChannelDirect(
   const target = text(targetActorId);
   requireAction(core, context, target, "message.send");
   if (target === context.actorId || !core.admittedActor(context.actorId) || !core.admittedActor(target)) {
-    throw codeError("channel_denied");
+    throw plainError("channel_denied");
   }
   const channelId = actorChannelId(context.actorId, target);
   const opened = core.channels.registerDirect(channelId, context.actorId, target);
@@ -131,7 +129,7 @@ function informCrew(
 }
 
 function inputIds(value: unknown): string[] {
-  if (!Array.isArray(value) || value.length === 0 || value.length > INPUTS_MAX) {
+  if (!Array.isArray(value) || value.length === 0 || value.length > MAX_INPUTS) {
     throw new CollaborationError(400, "invalid_inputs");
   }
   return value.map((id) => text(id));

@@ -1,16 +1,13 @@
 import { isWholeNumber } from "@quillmoor/encoding/text-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
+import { MAX_MEMBERS, MAX_TITLE } from "../../channels/channel-lifecycle.ts";
 import type { ChannelSummary } from "../../channels/channel-records.ts";
 import { callExtensionHook } from "../../channels/communication-extension.ts";
 import type { CollaborationCore } from "../core/core.ts";
 import { dedupe } from "../core/execution-requests.ts";
-import { codeError, text } from "../core/fields.ts";
+import { plainError, text } from "../core/fields.ts";
 import type { ChannelGroupInput, ChannelMemberView } from "../core/types.ts";
 import { wakeState } from "./group-wakes.ts";
-
-const TITLE_MAX = 128;
-/** Besides the creator. */
-const INVITED_MAX = 63;
 
 export function createChannelGroup(
   core: CollaborationCore,
@@ -20,8 +17,8 @@ export function createChannelGroup(
   key: unknown,
   onCreated: ((channelId: string, input: ChannelGroupInput) => void) | undefined,
 ): ChannelSummary {
-  if (!Array.isArray(members) || members.length > INVITED_MAX) throw codeError("invalid_input");
-  const input = { members: members.map((member) => text(member)), title: text(title, TITLE_MAX).trim() };
+  if (!Array.isArray(members) || members.length > MAX_MEMBERS - 1) throw plainError("invalid_input");
+  const input = { members: members.map((member) => text(member)), title: text(title, MAX_TITLE).trim() };
   const creationKey = text(key, 128);
   const { id, created } = core.database.transaction(() => {
     const group = core.channels.createGroup(context, input.title, input.members, creationKey);
@@ -39,7 +36,7 @@ export function setChannelListHidden(
   hidden: unknown,
   key: unknown,
 ): ChannelSummary {
-  if (typeof hidden !== "boolean") throw codeError("invalid_input");
+  if (typeof hidden !== "boolean") throw plainError("invalid_input");
   const applied = applyOnce(core, context, key, ["channel-list-state", channelId, hidden], () => {
     core.channels.setListHidden(context, channelId, hidden);
     return true;
@@ -69,7 +66,7 @@ export function dissolveChannelGroup(
   expectedRevision: unknown,
   key: unknown,
 ): ChannelSummary {
-  if (!isWholeNumber(expectedRevision, 1)) throw codeError("invalid_input");
+  if (!isWholeNumber(expectedRevision, 1)) throw plainError("invalid_input");
   const applied = applyOnce(core, context, key, ["channel-dissolve", channelId, expectedRevision], () => {
     core.channels.dissolve(context, channelId, expectedRevision, core.now());
     core.audit("channel.dissolve", context.actorId, channelId, {});
@@ -87,7 +84,7 @@ export function setChannelMember(
   present: unknown,
   key: unknown,
 ): void {
-  if (typeof present !== "boolean") throw codeError("invalid_input");
+  if (typeof present !== "boolean") throw plainError("invalid_input");
   const memberActorId = text(actorId);
   const clientKey = text(key, 128);
   const applied = applyOnce(core, context, clientKey, ["channel-member", channelId, memberActorId, present], () => {
@@ -105,7 +102,7 @@ export function renameChannelGroup(
   title: unknown,
   key: unknown,
 ): ChannelSummary {
-  const name = text(title, TITLE_MAX).trim();
+  const name = text(title, MAX_TITLE).trim();
   const clientKey = text(key, 128);
   const applied = applyOnce(core, context, clientKey, ["channel-rename", channelId, name], () => {
     const mutation = { kind: "name", name } as const;

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { openTestServerDatabase } from "@quillmoor/storage-node/testing/server-database";
-import { applyUpdate, Doc, encodeStateAsUpdate, encodeStateVector } from "yjs";
+import { applyUpdate, Doc, encodeStateAsUpdate, encodeStateVector, Map as YMap } from "yjs";
 import { NOTE_TEXT, ThreadNoteStore } from "./thread-note-store.ts";
 
 const base64 = (bytes: Uint8Array) => Buffer.from(bytes).toString("base64");
@@ -65,6 +65,18 @@ test("only news is written", () => {
   assert.deepEqual(notes.changedAt(), [written]);
 });
 
+test("an edit that overtakes the one it builds on waits for it", () => {
+  const notes = openNotes();
+  const client = noteOf("a");
+  const first = encodeStateAsUpdate(client);
+  const known = encodeStateVector(client);
+  client.getText(NOTE_TEXT).insert(1, "b");
+  notes.exchange(base64(encodeStateAsUpdate(client, known)));
+  assert.equal(notes.read().getText(NOTE_TEXT).toString(), "");
+  notes.exchange(base64(first));
+  assert.equal(notes.read().getText(NOTE_TEXT).toString(), "ab");
+});
+
 test("a note that grows too large stays as it was", () => {
   const notes = openNotes();
   const client = noteOf("x".repeat(65_536));
@@ -111,4 +123,61 @@ test("whatever bytes a client sends, the stored note loads again and can be edit
   assert.ok(accepted > 10, "some damage must look like an update");
   notes.exchange(base64(encodeStateAsUpdate(noteOf("An honest edit"))));
   assert.match(notes.read().getText(NOTE_TEXT).toString(), /An honest edit/);
+});
+
+// The library takes these, but not what it makes of them.
+for (const [why, updates] of [
+  ["an empty entry", ["AQEBAAAAAA=="]],
+  ["entries that wait for themselves", ["AQEBAAAFAA==", "AQQBAgcAAQEFAXDHBAMCAwEAAqEBCQEA"]],
+] as const) {
+  test(`a note survives ${why}`, () => {
+    const notes = openNotes();
+    notes.exchange(base64(encodeStateAsUpdate(noteOf("A note"))));
+    assert.throws(() => updates.map((update) => notes.exchange(update)));
+    assert.equal(notes.read().getText(NOTE_TEXT).toString(), "A note");
+  });
+}
+
+test("values nested so deeply that they may not load again are refused", () => {
+  const notes = openNotes();
+  const nested = (depth: number) => {
+    const client = new Doc();
+    client.getMap("elsewhere").set("nested", JSON.parse("[".repeat(depth) + "]".repeat(depth)));
+    return base64(encodeStateAsUpdate(client));
+  };
+  notes.exchange(nested(50));
+  assert.throws(() => notes.exchange(nested(500)), { message: "Invalid note update" });
+});
+
+test("an update is read before room is made for all that it claims to hold", () => {
+  // One client with 2 ** 49 - 1 entries, none of which follow.
+  const update = Uint8Array.from([1, 255, 255, 255, 255, 255, 255, 127, 1, 0]);
+  assert.throws(() => openNotes().exchange(base64(update)), { message: "Unexpected end of array" });
+});
+
+test("changing parts nested by the thousand is no more work than making them", () => {
+  const notes = openNotes();
+  const client = new Doc();
+  client.clientID = 1;
+  client.on("beforeObserverCalls", ({ changed }) => changed.clear());
+  const parts = [client.getMap<unknown>("elsewhere")];
+  client.transact(() => {
+    for (let depth = 0; depth < 10_000; depth += 1) {
+      const part = new YMap<unknown>();
+      parts.at(-1)?.set("", part);
+      parts.push(part);
+    }
+  });
+  const send = () => {
+    const update = base64(encodeStateAsUpdate(client));
+    const begin = performance.now();
+    notes.exchange(update);
+    return performance.now() - begin;
+  };
+  const making = send();
+  client.transact(() => {
+    for (const part of parts) part.set("a", 1);
+  });
+  // Done in vain for observers, it would take more than a hundred times as long, and gigabytes.
+  assert.ok(send() < 20 * making);
 });

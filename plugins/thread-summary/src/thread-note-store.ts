@@ -2,7 +2,7 @@ import { decodeBase64, encodeBase64 } from "@quillmoor/encoding/digests";
 import type { SqlStatement } from "@quillmoor/sql/contract";
 import { openServerRepository } from "@quillmoor/storage-node/repository";
 import type { ServerDatabaseHandle, ServerRepositoryHandle } from "@quillmoor/storage-node/types";
-import { applyUpdate, Doc, encodeStateAsUpdate } from "yjs";
+import { applyUpdate, Doc, decodeUpdate, encodeStateAsUpdate } from "yjs";
 
 /** The name of the shared text within the document. */
 export const NOTE_TEXT = "markdown";
@@ -11,6 +11,8 @@ const MAX_STATE_BYTES = 512 * 1024;
 const MAX_TEXT_LENGTH = 64 * 1024;
 /** What the largest state takes in base64, and a little more. */
 const MAX_ENCODED_LENGTH = (MAX_STATE_BYTES * 4) / 3 + 8;
+/** Of the values that a note may hold beside its text. */
+const MAX_NESTING = 100;
 
 /** What one side of an exchange lacks, in base64. */
 export interface ThreadNoteUpdate {
@@ -40,9 +42,13 @@ export class ThreadNoteStore {
 
   /** Merges the caller's changes into the note and answers with those that the caller's state vector lacks. */
   exchange(serverId: string, threadId: string, update: string, vector: string): ThreadNoteUpdate {
-    const changes = decodeUpdate(update);
-    const known = decodeUpdate(vector);
+    const changes = decodeBytes(update);
+    const known = decodeBytes(vector);
+    if (changes.length > 0) requireSoundEntries(changes);
     const document = new Doc();
+    // Nobody observes this document. For observers the library lists each changed part under all those around it,
+    // which takes all memory where parts are nested by the thousand.
+    document.on("beforeObserverCalls", ({ changed }) => changed.clear());
     try {
       return this.#repository.database.transaction(() => {
         const stored = this.#find.get(serverId, threadId);
@@ -72,10 +78,39 @@ function merge(document: Doc, changes: Uint8Array): Uint8Array | null {
   if (state.length > MAX_STATE_BYTES || document.getText(NOTE_TEXT).length > MAX_TEXT_LENGTH) {
     throw new Error("Note is too large");
   }
+  // Changes that wait for others are stored as they came, and the library may fail to read them back.
+  if (document.store.pendingStructs) requireLoadable(state);
   return Buffer.compare(before, state) === 0 ? null : state;
 }
 
-function decodeUpdate(text: unknown): Uint8Array {
+function requireLoadable(state: Uint8Array): void {
+  const copy = new Doc();
+  try {
+    applyUpdate(copy, state);
+    encodeStateAsUpdate(copy);
+  } finally {
+    copy.destroy();
+  }
+}
+
+/**
+ * Refuses what no editor writes and the library would take all the same: entries without content, which can't be
+ * merged later, and values nested so deeply that they may not load again. Reading the entries one by one also shows
+ * whether they are all there, before the library makes room for as many as the update claims to hold.
+ */
+function requireSoundEntries(update: Uint8Array): void {
+  for (const entry of decodeUpdate(update).structs) {
+    const sound = entry.length > 0 && !("content" in entry && isNestedDeeper(entry.content, MAX_NESTING));
+    if (!sound) throw new Error("Invalid note update");
+  }
+}
+
+function isNestedDeeper(value: unknown, levels: number): boolean {
+  if (typeof value !== "object" || value === null || ArrayBuffer.isView(value)) return false;
+  return levels === 0 || Object.values(value).some((inner) => isNestedDeeper(inner, levels - 1));
+}
+
+function decodeBytes(text: unknown): Uint8Array {
   const valid =
     typeof text === "string" &&
     text.length <= MAX_ENCODED_LENGTH &&

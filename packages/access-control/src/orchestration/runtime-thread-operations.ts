@@ -42,9 +42,16 @@ export const runtimeThreadOperations: RuntimeOperations<
   },
 };
 
+/** The threads known by their relations. Of all threads, only those that have no view: the views name the others. */
 function relatedThreads(database: SqlDatabase, includeTerminal: boolean): string[] {
-  if (includeTerminal)
-    return threadIds(database, "SELECT thread_id FROM quillmoor_thread_relations ORDER BY thread_id");
+  if (includeTerminal) {
+    // SQLite merges the two key indexes. Sorting out as many repeats here would take twice as long.
+    return threadIds(
+      database,
+      `SELECT thread_id FROM quillmoor_thread_relations
+       EXCEPT SELECT thread_id FROM quillmoor_orchestration_runtime_views ORDER BY thread_id`,
+    );
+  }
   // Sorted after the filter (hence the "+"): in key order SQLite would jump through the whole table.
   return threadIds(
     database,

@@ -1,11 +1,27 @@
 import assert from "node:assert/strict";
-import { writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
-import { type TestContext, test } from "node:test";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { after, type TestContext, test } from "node:test";
 import { pathToFileURL } from "node:url";
 import { openTestServerFile } from "@quillmoor/storage-node/testing/server-database";
 import { installCommunicationExtension } from "../channels/communication-extension.ts";
 import { openOrchestrationRuntimeCompanion } from "./orchestration-runtime-companion.ts";
+
+// Every worker loads the extension of the thread that starts it. This one fails oddly, and ends its worker at a word.
+const directory = mkdtempSync(join(tmpdir(), "quillmoor-extension-"));
+const extension = join(directory, "extension.mjs");
+writeFileSync(
+  extension,
+  `export const communicationExtension = {
+     synchronize() {
+       throw Object.assign(new Error("odd"), { code: () => "no port takes a function" });
+     },
+   };
+   new BroadcastChannel("end of the worker").onmessage = () => process.exit(0);`,
+);
+installCommunicationExtension({}, pathToFileURL(extension).href);
+after(() => rmSync(directory, { recursive: true }));
 
 function openStorage(t: TestContext) {
   const { database, location } = openTestServerFile(t);
@@ -71,17 +87,16 @@ for (const [why, prepare, message] of [
   });
 }
 
+test("a failure that can't be copied ends its request and no other", async (t) => {
+  const { storage } = openStorage(t);
+  const odd = storage.synchronizeChannels({ method: "connectionCapabilities", params: {} });
+  const next = storage.pendingAcks();
+  await assert.rejects(odd, { message: /could not be cloned/ });
+  assert.deepEqual(await next, []);
+});
+
 test("a worker that dies fails what is pending and all that comes after", async (t) => {
   const lost = t.mock.method(console, "error", () => {});
-  const { location } = openTestServerFile(t);
-  // The worker loads the extension of the thread that starts it; this one lets the test end it at its word.
-  const extension = pathToFileURL(join(dirname(location), "extension.mjs"));
-  writeFileSync(
-    extension,
-    `export const communicationExtension = {};
-     new BroadcastChannel("end of the worker").onmessage = () => process.exit(0);`,
-  );
-  installCommunicationExtension({}, extension.href);
   const { storage, database } = openStorage(t);
   await storage.start();
   database.exec("BEGIN IMMEDIATE");

@@ -40,8 +40,7 @@ async function answer({ id, method, payload }: OrchestrationStorageRequest): Pro
     const result = method === "close" ? await close() : await execute(method, payload);
     reply(result === undefined ? { id } : { id, result });
   } catch (error) {
-    const { message, code, status }: StorageFailure = Object(error);
-    reply({ id, error: { message, code, status } });
+    refuse(id, error);
     return;
   }
   if (closed) port?.close();
@@ -66,6 +65,16 @@ async function close(): Promise<void> {
   } finally {
     closed = true;
     closeDatabase();
+  }
+}
+
+/** Each request gets a reply: for an error that can't be copied, the copying error. */
+function refuse(id: number, error: unknown): void {
+  const { message, code, status }: StorageFailure = Object(error);
+  try {
+    reply({ id, error: { message, code, status } });
+  } catch (copyingError) {
+    refuse(id, copyingError);
   }
 }
 

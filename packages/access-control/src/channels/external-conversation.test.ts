@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { encodeConversationRef } from "@quillmoor/appserver-protocol/collaboration";
 import { openTwoSides } from "../testing/test-collaboration.ts";
-import type { ExternalConversationInput, ExternalConversationOutcome } from "./external-conversation.ts";
+import type { ExternalConversationInput } from "./external-conversation.ts";
 
 test("an outside service sends under its own name, and finds no other sends", async (t) => {
   const sides = openTwoSides(t);
@@ -12,13 +12,9 @@ test("an outside service sends under its own name, and finds no other sends", as
   const ref = sides.ownThread(sides.human("Ann"), "thread");
   const bot = actors.createSession("Bot", "test");
   const { token: bearer } = actors.issueCredential(bot.id, clock.time + 60_000, "test");
-  const ask = async (
-    operation: ExternalConversationInput["operation"],
-    change: Partial<ExternalConversationInput> = {},
-  ) => {
-    const input = { namespace: "wiki", ref, hostId: "engine-host", actorId: bot.id, bearer, operation, ...change };
-    return (await storage.externalConversation(input)) as ExternalConversationOutcome;
-  };
+  const input = { namespace: "wiki", ref, hostId: "engine-host", actorId: bot.id, bearer };
+  const ask = (operation: ExternalConversationInput["operation"], change: Partial<ExternalConversationInput> = {}) =>
+    storage.externalConversation({ ...input, operation, ...change });
   const hello = { kind: "send", content: "Hello", key: "1" } as const;
 
   assert.deepEqual(await ask(hello, { actorId: "somebody" }), { kind: "authentication" });
@@ -44,7 +40,13 @@ test("an outside service sends under its own name, and finds no other sends", as
   assert.deepEqual(await ask(lookup, { namespace: "mail" }), { kind: "missing" });
   assert.deepEqual(await ask({ kind: "lookup", id: "unknown" }), { kind: "missing" });
 
-  await assert.rejects(ask(hello, { namespace: "Wiki" }), { message: "Invalid external channel namespace" });
+  const missing = undefined as never;
+  assert.deepEqual(await ask(hello, { actorId: missing, bearer: "wrong" }), { kind: "authentication" });
+  for (const namespace of ["Wiki", "4wiki", "x".repeat(49), missing]) {
+    await assert.rejects(ask(hello, { namespace }), { message: "Invalid external channel namespace" });
+  }
   await assert.rejects(ask(hello, { hostId: "" }), { message: "execution_host_required" });
-  await assert.rejects(ask({ ...hello, key: "x".repeat(128) }), { message: "invalid_field" });
+  for (const key of ["x".repeat(128), missing]) {
+    await assert.rejects(ask({ ...hello, key }), { message: "invalid_field" });
+  }
 });

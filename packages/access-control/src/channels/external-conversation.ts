@@ -36,7 +36,9 @@ export async function externalConversation(
   source: ServerDatabaseHandle,
   input: ExternalConversationInput,
 ): Promise<ExternalConversationOutcome> {
-  if (!/^[a-z][a-z0-9.-]{0,47}$/.test(input.namespace)) throw new Error("Invalid external channel namespace");
+  if (typeof input.namespace !== "string" || !/^[a-z][a-z0-9.-]{0,47}$/.test(input.namespace)) {
+    throw new Error("Invalid external channel namespace");
+  }
   await using resources = new AsyncDisposableStack();
   const actors = new ActorStore(source, Date.now, { permissionProjection: false });
   resources.defer(() => actors.close());
@@ -60,7 +62,7 @@ function membersOnly(database: SqlDatabase): ThreadSpaceAccess {
 
 function answer(service: CollaborationService, input: ExternalConversationInput): ExternalConversationOutcome {
   const context = service.actors.authenticateSession(input.bearer);
-  if (context?.actorId !== input.actorId) return { kind: "authentication" };
+  if (!context || context.actorId !== input.actorId) return { kind: "authentication" };
   const reference = encodeConversationRef(input.ref);
   if (!ACTIONS.every((action) => isGranted(service, context, input.ref, reference, action))) return { kind: "denied" };
   try {
@@ -100,7 +102,8 @@ function task(
       ? service.sendConversation(context, {
           reference,
           content: operation.content,
-          idempotencyKey: prefix + operation.key,
+          // Made a text, a missing key would turn all sends that lack one into the same send.
+          idempotencyKey: typeof operation.key === "string" ? prefix + operation.key : operation.key,
         }).requestId!
       : operation.id;
   const receipt = service.conversationDelivery(context, reference, id);

@@ -1,4 +1,6 @@
 import type { ConversationRef } from "@quillmoor/appserver-protocol/collaboration";
+import type { AssistantThreadAllocation } from "../assistants/thread-allocations.ts";
+import type { ExternalConversationInput } from "../channels/external-conversation.ts";
 import type { Execution } from "../collaboration/core/authority-queries.ts";
 import type { ExecutionStateChange } from "../collaboration/core/execution-state.ts";
 import type { ChannelSyncRequest, CommunicationRequest, ExecutionStorage } from "../collaboration/core/types.ts";
@@ -18,7 +20,7 @@ export function isOrchestrationRuntimeService(value: unknown): value is Orchestr
   return typeof value === "object" && value !== null && services.has(value);
 }
 
-export function markOrchestrationRuntimeService(service: object): void {
+function markOrchestrationRuntimeService(service: object): void {
   services.add(service);
 }
 
@@ -82,7 +84,7 @@ export class OrchestrationRuntimeClient implements ExecutionStorage {
     return this.request("channelSync", command);
   }
 
-  externalConversation(input: unknown) {
+  externalConversation(input: ExternalConversationInput) {
     return this.request("externalConversation", input);
   }
 
@@ -122,7 +124,7 @@ export class OrchestrationRuntimeClient implements ExecutionStorage {
     return this.request("acknowledge", { operationId });
   }
 
-  recordAssistantThreadAllocation(allocation: unknown) {
+  recordAssistantThreadAllocation(allocation: AssistantThreadAllocation) {
     return this.request("assistantAllocation", allocation);
   }
 

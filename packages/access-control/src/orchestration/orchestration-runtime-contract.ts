@@ -1,5 +1,9 @@
 import type { ConversationRef } from "@quillmoor/appserver-protocol/collaboration";
+import type { AssistantAssignmentPage } from "../assistants/assistant-records.ts";
+import type { AssistantThreadAllocation } from "../assistants/thread-allocations.ts";
+import type { ThreadOperationRow } from "../assistants/thread-core.ts";
 import { AutomationError } from "../automation/automation-error.ts";
+import type { ExternalConversationInput, ExternalConversationOutcome } from "../channels/external-conversation.ts";
 import type { AuthorityRow, Execution } from "../collaboration/core/authority-queries.ts";
 import type { ExecutionStateChange } from "../collaboration/core/execution-state.ts";
 import type {
@@ -10,6 +14,7 @@ import type {
 } from "../collaboration/core/types.ts";
 import type { ThreadAccessPolicy } from "../identity/thread-access.ts";
 import type { ParentNotification } from "./parent-notices.ts";
+import type { AssistantAdmission } from "./runtime-assistants.ts";
 import type { RuntimeSnapshot } from "./runtime-views.ts";
 import type { ThreadRelation } from "./thread-relations.ts";
 import type { WaitTicket } from "./wait-tickets.ts";
@@ -46,12 +51,12 @@ export interface OrchestrationOperations {
     { readonly parent: ConversationRef; readonly child: ConversationRef },
     ThreadAccessPolicy
   >;
-  personalAssistantAssignments: Operation<{ readonly after: string }, unknown>;
+  personalAssistantAssignments: Operation<{ readonly after: string }, AssistantAssignmentPage>;
   channelSync: Operation<ChannelSyncRequest, ChannelSyncPacket>;
-  assistantAllocation: Operation<unknown, unknown>;
-  assistantAdmissions: Operation<Nothing, unknown>;
+  assistantAllocation: Operation<AssistantThreadAllocation, ThreadOperationRow>;
+  assistantAdmissions: Operation<Nothing, AssistantAdmission[]>;
   communication: Operation<CommunicationRequest, CommunicationPacket>;
-  externalConversation: Operation<unknown, unknown>;
+  externalConversation: Operation<ExternalConversationInput, ExternalConversationOutcome>;
   automation: Operation<AutomationRequest, unknown>;
   observe: Operation<{ readonly snapshot: RuntimeSnapshot; readonly now: number }>;
   admission: Operation<{ readonly threadId: string; readonly inputId: string }, AuthorityRow | null>;

@@ -8,7 +8,6 @@ import { inputIdOf, recordInputOrigin } from "../collaboration/core/input-origin
 import { insertExecutionRequest } from "../collaboration/core/ledger-writes.ts";
 import type { InputOrigin } from "../collaboration/core/types.ts";
 import { openTwoSides } from "../testing/test-collaboration.ts";
-import type { AssistantAdmission } from "./runtime-assistants.ts";
 
 test("the host hears of the waiting inputs whose grant still holds, and of the assistants to run", async (t) => {
   const sides = openTwoSides(t);
@@ -30,7 +29,7 @@ test("the host hears of the waiting inputs whose grant still holds, and of the a
   await run(ann, "assistant-thread/profile-save", { ...profile, expectedRevision: 0 });
   const assignments = await storage.personalAssistantAssignments("");
   assert.deepEqual(
-    (assignments as { items: { epoch: string }[] }).items.map((item) => item.epoch),
+    assignments.items.map((item) => item.epoch),
     [epoch],
   );
 
@@ -52,7 +51,7 @@ test("the host hears of the waiting inputs whose grant still holds, and of the a
   send("outdated", "queued", { ...grant, revision: 2 });
   send("ordinary", "queued");
   sides.ownThread(ann, "unsure", { hasDirectUserInput: true });
-  const admissions = (await storage.assistantAdmissions()) as AssistantAdmission[];
+  const admissions = await storage.assistantAdmissions();
   const found = admissions.map(({ threadId, takenOver, authority }) => [
     threadId,
     takenOver,

@@ -3,7 +3,6 @@ import { preparedOnce } from "@quillmoor/sql/statements";
 import { primaryResultCode } from "@quillmoor/sqlite-node/errors";
 import { AssistantThreadStore } from "../assistants/assistant-thread-store.ts";
 import { PersonalAssistants } from "../assistants/personal-assistants.ts";
-import type { AssistantThreadAllocation } from "../assistants/thread-allocations.ts";
 import type { AssistantGrant } from "../collaboration/core/attached-parts.ts";
 import { ACTOR_INPUT_PREFIX } from "../collaboration/core/input-origins.ts";
 import type { AssistantThreadGuard } from "../collaboration/core/types.ts";
@@ -27,7 +26,7 @@ export const runtimeAssistants: RuntimeOperations<
 
   assistantAllocation: async (state, allocation) => {
     const threads = new AssistantThreadStore(await state.communication(), state.database);
-    return state.database.transaction(() => threads.recordAllocation(allocation as AssistantThreadAllocation));
+    return state.database.transaction(() => threads.recordAllocation(allocation));
   },
 
   assistantAdmissions: async (state) => {

@@ -1,5 +1,5 @@
 import { communicationCommand } from "../channels/communication-command.ts";
-import { type ExternalConversationInput, externalConversation } from "../channels/external-conversation.ts";
+import { externalConversation } from "../channels/external-conversation.ts";
 import { channelSyncCommand } from "../channels/native-channel-sync.ts";
 import type { RuntimeOperations } from "./orchestration-runtime-state.ts";
 import { storageCollaboration } from "./storage-collaboration.ts";
@@ -16,5 +16,5 @@ export const runtimeCommands: RuntimeOperations<"communication" | "channelSync" 
 
   channelSync: async (state, request) => channelSyncCommand(await state.communication(), state.database, request),
 
-  externalConversation: ({ source }, input) => externalConversation(source, input as ExternalConversationInput),
+  externalConversation: ({ source }, input) => externalConversation(source, input),
 };

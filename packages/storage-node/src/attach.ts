@@ -9,6 +9,10 @@ import type { ServerRepositoryHandle } from "./types.ts";
 const PATIENCE_MS = 5000;
 const PAUSE_MS = 1;
 
+/** After writing for this long without a gap, a thread leaves one before each further write. */
+const RUSH_MS = 100;
+const GAP_MS = 0.5;
+
 /** A connection of its own to the server database, with the path under which others may attach too. */
 export interface AttachedServerDatabase extends ServerRepositoryHandle {
   readonly location: string;
@@ -49,6 +53,8 @@ export function attachServerDatabase(path: string, answerFence?: () => void): At
 class PersistentDatabase implements SqlDatabase {
   readonly #database: SqlDatabase;
   readonly #answerFence: () => void;
+  #rushSince = 0;
+  #lastWrite = 0;
 
   constructor(database: SqlDatabase, answerFence: () => void) {
     this.#database = database;
@@ -71,11 +77,28 @@ class PersistentDatabase implements SqlDatabase {
         begun = true;
         return action();
       });
-    return this.persist(begin, () => !begun);
+    return this.write(begin, () => !begun);
   }
 
   get inTransaction(): boolean {
     return this.#database.inTransaction;
+  }
+
+  write<Result>(step: () => Result, mayRepeat?: () => boolean): Result {
+    if (this.inTransaction) return step();
+    this.#leaveGap();
+    try {
+      return this.persist(step, mayRepeat);
+    } finally {
+      this.#lastWrite = performance.now();
+    }
+  }
+
+  /** SQLite's lock isn't fair: whoever takes it again at once can keep the others from their turn for seconds. */
+  #leaveGap(): void {
+    const now = performance.now();
+    if (now - this.#lastWrite > GAP_MS) this.#rushSince = now;
+    else if (now - this.#rushSince > RUSH_MS) Atomics.wait(pause, 0, 0, GAP_MS);
   }
 
   persist<Result>(step: () => Result, mayRepeat = () => true): Result {
@@ -118,6 +141,6 @@ class PersistentStatement<Row> implements SqlStatement<Row> {
   }
 
   run(...parameters: SqlValue[]): SqlChange {
-    return this.#database.persist(() => this.#statement.run(...parameters));
+    return this.#database.write(() => this.#statement.run(...parameters));
   }
 }

@@ -19,22 +19,13 @@ export interface OrchestrationOperationRequest {
   readonly mode: string;
 }
 
-export interface OrchestrationOperation {
+/** An accepted request; its `toolCallKey` is that of the first call. */
+export interface OrchestrationOperation extends Omit<OrchestrationOperationRequest, "idempotencyKey"> {
   readonly operationId: string;
-  /** The key of the first call. */
-  readonly toolCallKey: string;
-  readonly delegationId: string;
-  readonly issuerActorId: string;
-  readonly kind: string;
-  readonly senderThreadId: string;
-  readonly targetThreadId: string | null;
-  readonly clientMessageId: string | null;
-  readonly mode: string;
   readonly state: string;
   readonly waitingOn: string | null;
   /** Null while unfinished, though a finished operation may have the result null too. */
   readonly result: unknown;
-  readonly arguments: unknown;
 }
 
 export interface TurnItem {

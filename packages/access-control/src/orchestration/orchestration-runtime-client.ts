@@ -1,6 +1,6 @@
 import type { ConversationRef } from "@quillmoor/appserver-protocol/collaboration";
 import type { AssistantThreadAllocation } from "../assistants/thread-allocations.ts";
-import type { ExternalConversationInput } from "../channels/external-conversation.ts";
+import type { ExternalConversationInput } from "../channels/connections/external-conversation.ts";
 import type { Execution } from "../collaboration/core/authority-queries.ts";
 import type { ExecutionStateChange } from "../collaboration/core/execution-state.ts";
 import type { ChannelSyncRequest, CommunicationRequest, ExecutionStorage } from "../collaboration/core/types.ts";

@@ -3,7 +3,10 @@ import type { AssistantAssignmentPage } from "../assistants/assistant-records.ts
 import type { AssistantThreadAllocation } from "../assistants/thread-allocations.ts";
 import type { ThreadOperationRow } from "../assistants/thread-core.ts";
 import { AutomationError } from "../automation/automation-error.ts";
-import type { ExternalConversationInput, ExternalConversationOutcome } from "../channels/external-conversation.ts";
+import type {
+  ExternalConversationInput,
+  ExternalConversationOutcome,
+} from "../channels/connections/external-conversation.ts";
 import type { AuthorityRow, Execution } from "../collaboration/core/authority-queries.ts";
 import type { ExecutionStateChange } from "../collaboration/core/execution-state.ts";
 import type {

@@ -1,5 +1,5 @@
 import type { ChannelChange } from "../channels/channel-records.ts";
-import { channelSyncCommand } from "../channels/native-channel-sync.ts";
+import { channelSyncCommand } from "../channels/connections/native-channel-sync.ts";
 import type { TestCollaboration } from "./test-collaboration.ts";
 
 /** One run of an outside messaging connection. */

@@ -1,7 +1,7 @@
 import type { ActorContext, ActorRecord } from "@quillmoor/identity-core/types";
-import { communicationCommand } from "../../channels/communication-command.ts";
+import { communicationCommand } from "../../channels/commands/communication-command.ts";
 import { callExtensionHook } from "../../channels/communication-extension.ts";
-import { channelSyncCommand } from "../../channels/native-channel-sync.ts";
+import { channelSyncCommand } from "../../channels/connections/native-channel-sync.ts";
 import { isOrchestrationRuntimeService } from "../../orchestration/orchestration-runtime-client.ts";
 import { openOrchestrationRuntimeCompanion } from "../../orchestration/orchestration-runtime-companion.ts";
 import { hostOf } from "../core/access.ts";

@@ -1,9 +1,9 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { preparedOnce } from "@quillmoor/sql/statements";
-import { plainError } from "../collaboration/core/fields.ts";
-import type { CollaborationService } from "../collaboration/core/types.ts";
-import type { ChannelImage } from "./channel-records.ts";
+import { plainError } from "../../collaboration/core/fields.ts";
+import type { CollaborationService } from "../../collaboration/core/types.ts";
+import type { ChannelImage } from "../channel-records.ts";
 
 /** The longest message that an outside connection carries. */
 const MAX_DELIVERY_TEXT = 4096;

@@ -1,12 +1,12 @@
 import type { HumanReservation } from "@quillmoor/identity-core/types";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
-import { plainError } from "../collaboration/core/fields.ts";
-import type { ChannelSyncPacket, ChannelSyncRequest, CollaborationService } from "../collaboration/core/types.ts";
+import { plainError } from "../../collaboration/core/fields.ts";
+import type { ChannelSyncPacket, ChannelSyncRequest, CollaborationService } from "../../collaboration/core/types.ts";
+import { callExtensionHook } from "../communication-extension.ts";
 import { imageReady, pendingImage } from "./arrival-images.ts";
 import { externalHistory, ingest, received } from "./channel-arrivals.ts";
 import { attachmentChunk, attribution, check, claim, settle } from "./channel-deliveries.ts";
 import { addSource, configure, deactivate, retireSource } from "./channel-sources.ts";
-import { callExtensionHook } from "./communication-extension.ts";
 import { ConnectionCommand } from "./connection-command.ts";
 
 const commands = new Map<string, (command: ConnectionCommand) => unknown>(

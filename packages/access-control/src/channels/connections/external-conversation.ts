@@ -2,14 +2,14 @@ import { type ConversationRef, encodeConversationRef } from "@quillmoor/appserve
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import type { ServerDatabaseHandle } from "@quillmoor/storage-node/types";
-import { MAX_RESOURCE } from "../collaboration/core/access.ts";
-import type { ExecutionBinding } from "../collaboration/core/execution-port.ts";
-import { CollaborationError } from "../collaboration/core/fields.ts";
-import type { CollaborationService, ConversationDeliveryReceipt } from "../collaboration/core/types.ts";
-import { ActorStore } from "../identity/actor-store.ts";
-import type { ThreadSpaceAccess } from "../identity/thread-access.ts";
-import { storageCollaboration } from "../orchestration/storage-collaboration.ts";
-import { spaceOfThread, spaceRole } from "../spaces/space-queries.ts";
+import { MAX_RESOURCE } from "../../collaboration/core/access.ts";
+import type { ExecutionBinding } from "../../collaboration/core/execution-port.ts";
+import { CollaborationError } from "../../collaboration/core/fields.ts";
+import type { CollaborationService, ConversationDeliveryReceipt } from "../../collaboration/core/types.ts";
+import { ActorStore } from "../../identity/actor-store.ts";
+import type { ThreadSpaceAccess } from "../../identity/thread-access.ts";
+import { storageCollaboration } from "../../orchestration/storage-collaboration.ts";
+import { spaceOfThread, spaceRole } from "../../spaces/space-queries.ts";
 
 /** What an outside service asks in the name of a session actor whose credential it holds. */
 export interface ExternalConversationInput {

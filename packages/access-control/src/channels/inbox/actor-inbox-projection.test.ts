@@ -1,11 +1,11 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { ActorContext } from "@quillmoor/identity-core/types";
-import { randomNumbers } from "../testing/random-numbers.ts";
-import { TestChannels } from "../testing/test-channels.ts";
+import { randomNumbers } from "../../testing/random-numbers.ts";
+import { TestChannels } from "../../testing/test-channels.ts";
+import { readState } from "../channel-mentions.ts";
+import { markMessageRead } from "../channel-messages.ts";
 import { type InboxSyncPage, syncActorInbox } from "./actor-inbox-projection.ts";
-import { readState } from "./channel-mentions.ts";
-import { markMessageRead } from "./channel-messages.ts";
 import type { InboxItem } from "./inbox-items.ts";
 
 function sync(world: TestChannels, viewer: ActorContext, cursor?: string, limit = 50): InboxSyncPage {

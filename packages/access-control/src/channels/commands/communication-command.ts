@@ -1,11 +1,15 @@
 import type { SqlDatabase } from "@quillmoor/sql/contract";
-import { AssistantThreadStore } from "../assistants/assistant-thread-store.ts";
-import { PERSONAL_ASSISTANT_PREFIX } from "../assistants/personal-assistant-methods.ts";
-import { PersonalAssistants } from "../assistants/personal-assistants.ts";
-import { CollaborationError, plainError } from "../collaboration/core/fields.ts";
-import type { CollaborationService, CommunicationPacket, CommunicationRequest } from "../collaboration/core/types.ts";
-import type { ChannelChange } from "./channel-records.ts";
-import { callExtensionHook } from "./communication-extension.ts";
+import { AssistantThreadStore } from "../../assistants/assistant-thread-store.ts";
+import { PERSONAL_ASSISTANT_PREFIX } from "../../assistants/personal-assistant-methods.ts";
+import { PersonalAssistants } from "../../assistants/personal-assistants.ts";
+import { CollaborationError, plainError } from "../../collaboration/core/fields.ts";
+import type {
+  CollaborationService,
+  CommunicationPacket,
+  CommunicationRequest,
+} from "../../collaboration/core/types.ts";
+import type { ChannelChange } from "../channel-records.ts";
+import { callExtensionHook } from "../communication-extension.ts";
 import type { CommunicationMethod, Published } from "./communication-method.ts";
 import { assistantMethods, personalAssistantCommand } from "./methods-assistant.ts";
 import { channelMethods } from "./methods-channels.ts";

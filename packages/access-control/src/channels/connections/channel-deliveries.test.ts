@@ -1,10 +1,10 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { OutsideConnection } from "../testing/outside-connection.ts";
-import { randomNumbers } from "../testing/random-numbers.ts";
-import { openTestCollaboration } from "../testing/test-collaboration.ts";
+import { OutsideConnection } from "../../testing/outside-connection.ts";
+import { randomNumbers } from "../../testing/random-numbers.ts";
+import { openTestCollaboration } from "../../testing/test-collaboration.ts";
+import { type CommunicationExtension, installCommunicationExtension } from "../communication-extension.ts";
 import type { ChannelOutboundDelivery } from "./channel-deliveries.ts";
-import { type CommunicationExtension, installCommunicationExtension } from "./communication-extension.ts";
 
 /** The extension of this file's process. A test gives it the hooks that it needs, and takes them back. */
 const extension: { -readonly [Hook in keyof CommunicationExtension]: CommunicationExtension[Hook] } = {};

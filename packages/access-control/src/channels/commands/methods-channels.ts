@@ -1,10 +1,10 @@
 import { encodeBase64 } from "@quillmoor/encoding/digests";
 import { isText } from "@quillmoor/encoding/text-rules";
-import { fields, invalidInput } from "../assistants/assistant-input.ts";
+import { fields, invalidInput } from "../../assistants/assistant-input.ts";
+import { canonicalBase64 } from "../channel-files.ts";
+import type { ChannelFile, ChannelImage } from "../channel-records.ts";
+import { callExtensionHook, groupCreateOptionValues } from "../communication-extension.ts";
 import { receiveChannelAttachment } from "./channel-attachment-upload.ts";
-import { canonicalBase64 } from "./channel-files.ts";
-import type { ChannelFile, ChannelImage } from "./channel-records.ts";
-import { callExtensionHook, groupCreateOptionValues } from "./communication-extension.ts";
 import { identifier, type MethodTable, optionalIdentifier, taking } from "./communication-method.ts";
 
 /** The base64 of 8 MiB, the largest file that one command carries. */

@@ -1,11 +1,11 @@
 import { CHANNEL_ATTACHMENT_LIMIT, validChannelAttachment } from "@quillmoor/appserver-protocol/channel-attachments";
 import { isText, isWholeNumber } from "@quillmoor/encoding/text-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
-import { codedError } from "../collaboration/core/fields.ts";
-import type { CollaborationService } from "../collaboration/core/types.ts";
-import { canSend } from "./channel-directory.ts";
-import { canonicalBase64, MAX_CAPTION } from "./channel-files.ts";
-import type { ChannelMessageView } from "./channel-records.ts";
+import { codedError } from "../../collaboration/core/fields.ts";
+import type { CollaborationService } from "../../collaboration/core/types.ts";
+import { canSend } from "../channel-directory.ts";
+import { canonicalBase64, MAX_CAPTION } from "../channel-files.ts";
+import type { ChannelMessageView } from "../channel-records.ts";
 
 const PIECE_BYTES = 65_536;
 const PIECE_BASE64 = 87_384;

@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { ActorRecord } from "@quillmoor/identity-core/types";
-import { OutsideConnection } from "../testing/outside-connection.ts";
-import { openTestCollaboration, openTwoSides } from "../testing/test-collaboration.ts";
+import { OutsideConnection } from "../../testing/outside-connection.ts";
+import { openTestCollaboration, openTwoSides } from "../../testing/test-collaboration.ts";
 import { channelSyncCommand } from "./native-channel-sync.ts";
 
 const PNG = new Uint8Array([0x89, 0x50, 0x4e, 0x47, 0x0d, 0x0a, 0x1a, 0x0a, 1, 2, 3]);

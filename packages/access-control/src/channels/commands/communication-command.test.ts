@@ -1,12 +1,12 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { ActorContext } from "@quillmoor/identity-core/types";
-import { actorChannelId } from "../collaboration/core/ledger-writes.ts";
-import { openTestCollaboration } from "../testing/test-collaboration.ts";
-import type { InboxSyncPage } from "./actor-inbox-projection.ts";
-import type { ChannelImage, ChannelMessageView } from "./channel-records.ts";
+import { actorChannelId } from "../../collaboration/core/ledger-writes.ts";
+import { openTestCollaboration } from "../../testing/test-collaboration.ts";
+import type { ChannelImage, ChannelMessageView } from "../channel-records.ts";
+import { installCommunicationExtension } from "../communication-extension.ts";
+import type { InboxSyncPage } from "../inbox/actor-inbox-projection.ts";
 import { communicationCommand } from "./communication-command.ts";
-import { installCommunicationExtension } from "./communication-extension.ts";
 
 type Message = Pick<ChannelMessageView, "messageId" | "sequence" | "text">;
 

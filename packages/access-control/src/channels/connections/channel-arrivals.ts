@@ -1,10 +1,10 @@
 import { sha256Hex } from "@quillmoor/encoding/digests";
 import { isText, isWholeNumber } from "@quillmoor/encoding/text-rules";
-import { codedError, plainError } from "../collaboration/core/fields.ts";
-import { insertActorMessage } from "../collaboration/core/ledger-writes.ts";
-import { callExtensionHook } from "./communication-extension.ts";
+import { codedError, plainError } from "../../collaboration/core/fields.ts";
+import { insertActorMessage } from "../../collaboration/core/ledger-writes.ts";
+import { callExtensionHook } from "../communication-extension.ts";
+import { externalAuthorId } from "../message-views.ts";
 import { type ConnectionCommand, type SourceRow, validText } from "./connection-command.ts";
-import { externalAuthorId } from "./message-views.ts";
 
 const MAX_NAME = 256;
 const MAX_TEXT = 16_384;

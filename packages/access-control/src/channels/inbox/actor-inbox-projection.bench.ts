@@ -2,8 +2,8 @@
 
 import { reportComparedTimes } from "@quillmoor/encoding/testing/compared-times";
 import type { ActorContext } from "@quillmoor/identity-core/types";
-import { fillChannel } from "../testing/many-messages.ts";
-import { TestChannels } from "../testing/test-channels.ts";
+import { fillChannel } from "../../testing/many-messages.ts";
+import { TestChannels } from "../../testing/test-channels.ts";
 import { syncActorInbox } from "./actor-inbox-projection.ts";
 
 const world = new TestChannels();

@@ -1,12 +1,12 @@
 import { randomUUID } from "@quillmoor/encoding/digests";
 import { isText, isWholeNumber } from "@quillmoor/encoding/text-rules";
 import type { SqlDatabase, SqlRow } from "@quillmoor/sql/contract";
-import { plainError } from "../collaboration/core/fields.ts";
-import type { CollaborationService } from "../collaboration/core/types.ts";
-import { type FileBytes, fileBytes } from "./channel-files.ts";
-import { readChannelMentions } from "./channel-mentions.ts";
-import type { ChannelImage, DeliveryState } from "./channel-records.ts";
-import { callExtensionHook } from "./communication-extension.ts";
+import { plainError } from "../../collaboration/core/fields.ts";
+import type { CollaborationService } from "../../collaboration/core/types.ts";
+import { type FileBytes, fileBytes } from "../channel-files.ts";
+import { readChannelMentions } from "../channel-mentions.ts";
+import type { ChannelImage, DeliveryState } from "../channel-records.ts";
+import { callExtensionHook } from "../communication-extension.ts";
 import { type ConnectionCommand, LEGACY_CONNECTION, validText } from "./connection-command.ts";
 
 const CLAIM_ROUNDS = 32;

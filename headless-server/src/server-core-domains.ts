@@ -1,7 +1,8 @@
+import type { ConversationOwner } from "@quillmoor/access-control/collaboration/core/types";
 import type { CommitFence } from "@quillmoor/access-control/identity/commit-fence";
 import { IdentityWriteOwner, identityWriteMethods } from "@quillmoor/access-control/identity/identity-write-owner";
 import { localAccountPasswordUpgrade } from "@quillmoor/access-control/identity/local-account-password-upgrade";
-import { orchestrationRuntimeOwnerMethods } from "@quillmoor/access-control/orchestration/orchestration-runtime-owner-methods";
+import { orchestrationRuntimeOwnerMethods } from "@quillmoor/access-control/orchestration/storage/orchestration-runtime-owner-methods";
 import { serverSpacesOwnerMethods } from "@quillmoor/access-control/spaces/server-spaces-owner-methods";
 import {
   CapabilityBindings,
@@ -15,11 +16,6 @@ import { closeAll } from "@quillmoor/worker-owner/close-all";
 export interface ServerCoreDomainOptions {
   /** Without it nobody can administer actors; all else works. */
   readonly identityFence?: Pick<CommitFence, "pass"> | undefined;
-}
-
-export interface ConversationOwner {
-  readonly serverId: string;
-  readonly ownerActorId: string;
 }
 
 /** What the server-core worker serves from its server database, beside the storage methods. */

@@ -1,23 +1,18 @@
-import type { SqlDatabase, SqlRow, SqlStatement } from "@quillmoor/sql/contract";
-import { preparedOnce } from "@quillmoor/sql/statements";
+import type { SqlDatabase } from "@quillmoor/sql/contract";
+import { SqlAccess } from "@quillmoor/sql/statements";
 import { identifier } from "./rules.ts";
 
 /**
  * What the rooms of the ledger share. An operation reads the clock once and hands the time on, so that nothing it
  * writes or tests lies on two sides of a deadline or of a month's end.
  */
-export class LedgerCore {
-  readonly database: SqlDatabase;
+export class LedgerCore extends SqlAccess {
   /** In ms since the epoch. */
   readonly now: () => number;
 
   constructor(database: SqlDatabase, now: () => number) {
-    this.database = database;
+    super(database);
     this.now = now;
-  }
-
-  sql<Row = SqlRow>(text: string): SqlStatement<Row> {
-    return preparedOnce(this.database, text);
   }
 
   transaction<Result>(action: () => Result): Result {

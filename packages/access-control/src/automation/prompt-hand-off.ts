@@ -4,7 +4,7 @@ import { linkInput } from "../collaboration/core/authority-writes.ts";
 import { inputIdOf } from "../collaboration/core/input-origins.ts";
 import type { CollaborationService } from "../collaboration/core/types.ts";
 import { ActorStore } from "../identity/actor-store.ts";
-import { storageCollaboration } from "../orchestration/storage-collaboration.ts";
+import { storageCollaboration } from "../orchestration/storage/storage-collaboration.ts";
 import type { AutomationCore } from "./automation-core.ts";
 import { AutomationError } from "./automation-error.ts";
 import { grantRevoked } from "./automation-grants.ts";

@@ -6,7 +6,7 @@ import type { ServerDatabaseHandle } from "@quillmoor/storage-node/types";
 import type { ChannelImage, ChannelMessageView, ChannelSummary } from "../channels/channel-records.ts";
 import type { NativeChannels } from "../channels/native-channels.ts";
 import type { ActorStore } from "../identity/actor-store.ts";
-import type { ThreadOrchestrationLedger } from "../orchestration/orchestration-ledger.ts";
+import type { ThreadOrchestrationLedger } from "../orchestration/ledger/orchestration-ledger.ts";
 import * as creation from "./conversations/conversation-creation.ts";
 import * as proxy from "./conversations/conversation-proxy.ts";
 import * as conversationSends from "./conversations/conversation-sends.ts";

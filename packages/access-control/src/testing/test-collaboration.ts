@@ -14,10 +14,10 @@ import type { ExecutionPort } from "../collaboration/core/execution-port.ts";
 import type { CreationReceipts, ReadConversationOwner } from "../collaboration/core/types.ts";
 import { DeliveryMemory } from "../collaboration/network/delivery-memory.ts";
 import { ActorStore } from "../identity/actor-store.ts";
-import { OrchestrationRuntimeClient } from "../orchestration/orchestration-runtime-client.ts";
-import type { OrchestrationTransport } from "../orchestration/orchestration-runtime-contract.ts";
-import { orchestrationRuntimeDomain } from "../orchestration/orchestration-runtime-domain.ts";
-import type { ThreadRelation } from "../orchestration/thread-relations.ts";
+import type { ThreadRelation } from "../orchestration/ledger/thread-relations.ts";
+import { OrchestrationRuntimeClient } from "../orchestration/storage/orchestration-runtime-client.ts";
+import type { OrchestrationTransport } from "../orchestration/storage/orchestration-runtime-contract.ts";
+import { orchestrationRuntimeDomain } from "../orchestration/storage/orchestration-runtime-domain.ts";
 import { ScriptedEngineHost } from "./scripted-engine-host.ts";
 import { createBot, signInHuman } from "./test-actors.ts";
 

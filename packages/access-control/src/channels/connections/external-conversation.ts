@@ -3,31 +3,16 @@ import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import type { ServerDatabaseHandle } from "@quillmoor/storage-node/types";
 import { MAX_RESOURCE } from "../../collaboration/core/access.ts";
-import type { ExecutionBinding } from "../../collaboration/core/execution-port.ts";
 import { CollaborationError } from "../../collaboration/core/fields.ts";
-import type { CollaborationService, ConversationDeliveryReceipt } from "../../collaboration/core/types.ts";
+import type { CollaborationService } from "../../collaboration/core/types.ts";
 import { ActorStore } from "../../identity/actor-store.ts";
 import type { ThreadSpaceAccess } from "../../identity/thread-access.ts";
-import { storageCollaboration } from "../../orchestration/storage-collaboration.ts";
+import type {
+  ExternalConversationInput,
+  ExternalConversationOutcome,
+} from "../../orchestration/storage/orchestration-runtime-contract.ts";
+import { storageCollaboration } from "../../orchestration/storage/storage-collaboration.ts";
 import { spaceOfThread, spaceRole } from "../../spaces/space-queries.ts";
-
-/** What an outside service asks in the name of a session actor whose credential it holds. */
-export interface ExternalConversationInput {
-  /** The service's own: its sends are found only under this name, and no other service replays them. */
-  readonly namespace: string;
-  readonly ref: ConversationRef;
-  /** The host of the conversation's server. */
-  readonly hostId: string;
-  readonly actorId: string;
-  readonly bearer: string;
-  readonly operation:
-    | { readonly kind: "send"; readonly content: string; readonly key: string }
-    | { readonly kind: "lookup"; readonly id: string };
-}
-
-export type ExternalConversationOutcome =
-  | { readonly kind: "authentication" | "denied" | "missing" | "conflict" }
-  | { readonly kind: "task"; readonly receipt: ConversationDeliveryReceipt; readonly binding: ExecutionBinding };
 
 const ACTIONS = ["conversation.read", "message.send", "execution.queue"];
 

@@ -1,6 +1,6 @@
 import { changed } from "@quillmoor/sql/contract";
-import { acknowledge, pendingAcks, queueAck } from "../../orchestration/orchestration-acks.ts";
-import { notificationAuthorityIdSql } from "../../orchestration/parent-notices.ts";
+import { acknowledge, pendingAcks, queueAck } from "../../orchestration/ledger/orchestration-acks.ts";
+import { notificationAuthorityIdSql } from "../../orchestration/ledger/parent-notices.ts";
 import {
   type AuthorityRow,
   authority,

@@ -1,5 +1,5 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
-import type { OrchestrationOperation, TurnItem } from "../../orchestration/tool-calls.ts";
+import type { OrchestrationOperation, TurnItem } from "../../orchestration/ledger/tool-calls.ts";
 import { conversation, conversationAllowed, serverOf } from "../core/access.ts";
 import type { CollaborationCore } from "../core/core.ts";
 import { CollaborationError, fields, record, text } from "../core/fields.ts";

@@ -8,7 +8,7 @@ import type { ChannelAvatar } from "../../channels/channel-records.ts";
 import { callExtensionHook } from "../../channels/communication-extension.ts";
 import { NativeChannels } from "../../channels/native-channels.ts";
 import type { ActorStore } from "../../identity/actor-store.ts";
-import { ThreadOrchestrationLedger } from "../../orchestration/orchestration-ledger.ts";
+import { ThreadOrchestrationLedger } from "../../orchestration/ledger/orchestration-ledger.ts";
 import type { DeliveryMemory } from "../network/delivery-memory.ts";
 import { allows, ownsResource } from "./access.ts";
 import type {

@@ -13,8 +13,8 @@ import type {
 } from "../../channels/channel-records.ts";
 import type { NativeChannels } from "../../channels/native-channels.ts";
 import type { ActorStore } from "../../identity/actor-store.ts";
-import type { ThreadOrchestrationLedger } from "../../orchestration/orchestration-ledger.ts";
-import type { ThreadRelation } from "../../orchestration/thread-relations.ts";
+import type { ThreadOrchestrationLedger } from "../../orchestration/ledger/orchestration-ledger.ts";
+import type { ThreadRelation } from "../../orchestration/ledger/thread-relations.ts";
 import type { AttachedCrewContact, AttachedCrewWork, CrewPass } from "./attached-parts.ts";
 import type { AuthorityRow, Execution } from "./authority-queries.ts";
 import type { ExecutionBinding, RunBinding } from "./execution-port.ts";
@@ -266,5 +266,3 @@ export interface ExecutionStorage {
     execution: Execution,
   ): Promise<(AuthorityRow & { readonly execution_relation: ThreadRelation | null }) | null>;
 }
-
-export type { InputOrigin } from "./input-origins.ts";

@@ -1,9 +1,10 @@
 import type { ConversationRef } from "@quillmoor/appserver-protocol/collaboration";
-import type { AssistantThreadAllocation } from "../assistants/thread-allocations.ts";
-import type { ExternalConversationInput } from "../channels/connections/external-conversation.ts";
-import type { Execution } from "../collaboration/core/authority-queries.ts";
-import type { ExecutionStateChange } from "../collaboration/core/execution-state.ts";
-import type { ChannelSyncRequest, CommunicationRequest, ExecutionStorage } from "../collaboration/core/types.ts";
+import type { AssistantThreadAllocation } from "../../assistants/thread-allocations.ts";
+import type { Execution } from "../../collaboration/core/authority-queries.ts";
+import type { ExecutionStateChange } from "../../collaboration/core/execution-state.ts";
+import type { ChannelSyncRequest, CommunicationRequest, ExecutionStorage } from "../../collaboration/core/types.ts";
+import type { RuntimeSnapshot } from "../ledger/runtime-views.ts";
+import type { ExternalConversationInput } from "./orchestration-runtime-contract.ts";
 import {
   type OrchestrationMethod,
   type OrchestrationTransport,
@@ -11,7 +12,6 @@ import {
   type Payload,
   type Result,
 } from "./orchestration-runtime-contract.ts";
-import type { RuntimeSnapshot } from "./runtime-views.ts";
 
 const services = new WeakSet<object>();
 

@@ -2,12 +2,12 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { encodeConversationRef } from "@quillmoor/appserver-protocol/collaboration";
 import type { ActorContext, IssuedCredential } from "@quillmoor/identity-core/types";
-import type { AssistantModelAuthority, ProvisionedAssistant } from "../assistants/assistant-records.ts";
-import type { AssistantGrant } from "../collaboration/core/attached-parts.ts";
-import { inputIdOf, recordInputOrigin } from "../collaboration/core/input-origins.ts";
-import { insertExecutionRequest } from "../collaboration/core/ledger-writes.ts";
-import type { InputOrigin } from "../collaboration/core/types.ts";
-import { openTwoSides } from "../testing/test-collaboration.ts";
+import type { AssistantModelAuthority, ProvisionedAssistant } from "../../assistants/assistant-records.ts";
+import type { AssistantGrant } from "../../collaboration/core/attached-parts.ts";
+import type { InputOrigin } from "../../collaboration/core/input-origins.ts";
+import { inputIdOf, recordInputOrigin } from "../../collaboration/core/input-origins.ts";
+import { insertExecutionRequest } from "../../collaboration/core/ledger-writes.ts";
+import { openTwoSides } from "../../testing/test-collaboration.ts";
 
 test("the host hears of the waiting inputs whose grant still holds, and of the assistants to run", async (t) => {
   const sides = openTwoSides(t);

@@ -1,6 +1,6 @@
 import { Worker } from "node:worker_threads";
 import { ownerEntry } from "@quillmoor/worker-owner/client";
-import { communicationExtensionModule } from "../channels/communication-extension.ts";
+import { communicationExtensionModule } from "../../channels/communication-extension.ts";
 import { OrchestrationRuntimeClient } from "./orchestration-runtime-client.ts";
 import {
   type OrchestrationStorageReply,

@@ -5,7 +5,7 @@ import { Worker } from "node:worker_threads";
 import { randomUUID } from "@quillmoor/encoding/digests";
 import { attachServerDatabase } from "@quillmoor/storage-node/attach";
 import { openTestServerFile } from "@quillmoor/storage-node/testing/server-database";
-import { TestCollaboration } from "../testing/test-collaboration.ts";
+import { TestCollaboration } from "../../testing/test-collaboration.ts";
 
 const SENDS = 200;
 const ROUNDS = 15;

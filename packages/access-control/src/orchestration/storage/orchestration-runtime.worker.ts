@@ -4,7 +4,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { parentPort, workerData } from "node:worker_threads";
 import { isBusy } from "@quillmoor/sqlite-node/errors";
 import { attachServerDatabase } from "@quillmoor/storage-node/attach";
-import { loadCommunicationExtension } from "../channels/communication-extension.ts";
+import { loadCommunicationExtension } from "../../channels/communication-extension.ts";
 import {
   type OrchestrationStorageReply,
   type OrchestrationStorageRequest,

@@ -1,16 +1,16 @@
 import type { ServerDatabaseHandle } from "@quillmoor/storage-node/types";
-import type { Answer } from "../collaboration/core/execution-port.ts";
+import type { Answer } from "../../collaboration/core/execution-port.ts";
 import type { OrchestrationMethod } from "./orchestration-runtime-contract.ts";
 import { OrchestrationRuntimeState, type RuntimeOperations } from "./orchestration-runtime-state.ts";
 import { runtimeAssistants } from "./runtime-assistants.ts";
 import { runtimeAutomations } from "./runtime-automations.ts";
 import { runtimeCommands } from "./runtime-commands.ts";
-import { runtimeQueries } from "./runtime-queries.ts";
-import { runtimeThreadOperations } from "./runtime-thread-operations.ts";
+import { runtimeExecutions } from "./runtime-executions.ts";
+import { runtimeThreads } from "./runtime-threads.ts";
 
 const operations: RuntimeOperations = {
-  ...runtimeQueries,
-  ...runtimeThreadOperations,
+  ...runtimeThreads,
+  ...runtimeExecutions,
   ...runtimeCommands,
   ...runtimeAssistants,
   ...runtimeAutomations,

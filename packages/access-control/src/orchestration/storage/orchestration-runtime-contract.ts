@@ -1,26 +1,25 @@
 import type { ConversationRef } from "@quillmoor/appserver-protocol/collaboration";
-import type { AssistantAssignmentPage } from "../assistants/assistant-records.ts";
-import type { AssistantThreadAllocation } from "../assistants/thread-allocations.ts";
-import type { ThreadOperationRow } from "../assistants/thread-core.ts";
-import { AutomationError } from "../automation/automation-error.ts";
+import type { AssistantAssignmentPage } from "../../assistants/assistant-records.ts";
+import type { AssistantThreadAllocation } from "../../assistants/thread-allocations.ts";
+import type { ThreadOperationRow } from "../../assistants/thread-core.ts";
+import { AutomationError } from "../../automation/automation-error.ts";
+import type { AssistantGrant } from "../../collaboration/core/attached-parts.ts";
+import type { AuthorityRow, Execution } from "../../collaboration/core/authority-queries.ts";
+import type { ExecutionBinding } from "../../collaboration/core/execution-port.ts";
+import type { ExecutionStateChange } from "../../collaboration/core/execution-state.ts";
 import type {
-  ExternalConversationInput,
-  ExternalConversationOutcome,
-} from "../channels/connections/external-conversation.ts";
-import type { AuthorityRow, Execution } from "../collaboration/core/authority-queries.ts";
-import type { ExecutionStateChange } from "../collaboration/core/execution-state.ts";
-import type {
+  AssistantThreadGuard,
   ChannelSyncPacket,
   ChannelSyncRequest,
   CommunicationPacket,
   CommunicationRequest,
-} from "../collaboration/core/types.ts";
-import type { ThreadAccessPolicy } from "../identity/thread-access.ts";
-import type { ParentNotification } from "./parent-notices.ts";
-import type { AssistantAdmission } from "./runtime-assistants.ts";
-import type { RuntimeSnapshot } from "./runtime-views.ts";
-import type { ThreadRelation } from "./thread-relations.ts";
-import type { WaitTicket } from "./wait-tickets.ts";
+  ConversationDeliveryReceipt,
+} from "../../collaboration/core/types.ts";
+import type { ThreadAccessPolicy } from "../../identity/thread-access.ts";
+import type { ParentNotification } from "../ledger/parent-notices.ts";
+import type { RuntimeSnapshot } from "../ledger/runtime-views.ts";
+import type { ThreadRelation } from "../ledger/thread-relations.ts";
+import type { WaitTicket } from "../ledger/wait-tickets.ts";
 
 /** Every operation of the orchestration storage. A worker also takes "close", which is none of them. */
 export const METHODS = [
@@ -98,6 +97,33 @@ export interface ExecutionAuthority extends AuthorityRow {
 export interface DueWork {
   readonly waits: WaitTicket[];
   readonly notifications: ParentNotification[];
+}
+
+/** What an outside service asks in the name of a session actor whose credential it holds. */
+export interface ExternalConversationInput {
+  /** The service's own: its sends are found only under this name, and no other service replays them. */
+  readonly namespace: string;
+  readonly ref: ConversationRef;
+  /** The host of the conversation's server. */
+  readonly hostId: string;
+  readonly actorId: string;
+  readonly bearer: string;
+  readonly operation:
+    | { readonly kind: "send"; readonly content: string; readonly key: string }
+    | { readonly kind: "lookup"; readonly id: string };
+}
+
+export type ExternalConversationOutcome =
+  | { readonly kind: "authentication" | "denied" | "missing" | "conflict" }
+  | { readonly kind: "task"; readonly receipt: ConversationDeliveryReceipt; readonly binding: ExecutionBinding };
+
+/** An input that an assistant sent and that still waits for the engine, under a grant that holds. */
+export interface AssistantAdmission {
+  readonly threadId: string;
+  readonly grant: AssistantGrant;
+  readonly authority: AssistantThreadGuard;
+  /** Whether a person writes in the thread themselves. */
+  readonly takenOver: boolean;
 }
 
 /** How a client reaches the storage. */

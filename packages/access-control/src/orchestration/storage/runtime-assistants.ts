@@ -1,21 +1,13 @@
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { preparedOnce } from "@quillmoor/sql/statements";
 import { primaryResultCode } from "@quillmoor/sqlite-node/errors";
-import { AssistantThreadStore } from "../assistants/assistant-thread-store.ts";
-import { PersonalAssistants } from "../assistants/personal-assistants.ts";
-import type { AssistantGrant } from "../collaboration/core/attached-parts.ts";
-import { ACTOR_INPUT_PREFIX } from "../collaboration/core/input-origins.ts";
-import type { AssistantThreadGuard } from "../collaboration/core/types.ts";
+import { AssistantThreadStore } from "../../assistants/assistant-thread-store.ts";
+import { PersonalAssistants } from "../../assistants/personal-assistants.ts";
+import type { AssistantGrant } from "../../collaboration/core/attached-parts.ts";
+import { ACTOR_INPUT_PREFIX } from "../../collaboration/core/input-origins.ts";
+import type { AssistantThreadGuard } from "../../collaboration/core/types.ts";
+import type { AssistantAdmission } from "./orchestration-runtime-contract.ts";
 import type { RuntimeOperations } from "./orchestration-runtime-state.ts";
-
-/** An input that an assistant sent and that still waits for the engine, under a grant that holds. */
-export interface AssistantAdmission {
-  readonly threadId: string;
-  readonly grant: AssistantGrant;
-  readonly authority: AssistantThreadGuard;
-  /** Whether a person writes in the thread themselves. */
-  readonly takenOver: boolean;
-}
 
 /** What the host of personal assistants asks and reports. */
 export const runtimeAssistants: RuntimeOperations<

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { after, type TestContext, test } from "node:test";
 import { pathToFileURL } from "node:url";
 import { openTestServerFile } from "@quillmoor/storage-node/testing/server-database";
-import { installCommunicationExtension } from "../channels/communication-extension.ts";
+import { installCommunicationExtension } from "../../channels/communication-extension.ts";
 import { openOrchestrationRuntimeCompanion } from "./orchestration-runtime-companion.ts";
 
 // Every worker loads the extension of the thread that starts it. This one fails oddly, and ends its worker at a word.

@@ -1,30 +1,54 @@
-import type { SqlDatabase } from "@quillmoor/sql/contract";
+import { changed, type SqlDatabase } from "@quillmoor/sql/contract";
 import { preparedOnce } from "@quillmoor/sql/statements";
-import { authorityOfExecution, authorityRunsTurn } from "../collaboration/core/authority-queries.ts";
+import type { ThreadAccessPolicy } from "../../identity/thread-access.ts";
+import { acknowledge, pendingAcks } from "../ledger/orchestration-acks.ts";
+import { notificationAuthorityIdSql } from "../ledger/parent-notices.ts";
+import { threadIds } from "../ledger/runtime-views.ts";
 import type { OrchestrationRuntimeState, RuntimeOperations } from "./orchestration-runtime-state.ts";
-import { notificationAuthorityIdSql } from "./parent-notices.ts";
-import { threadIds } from "./runtime-views.ts";
 
-/** The operations over the thread ledger. */
-export const runtimeThreadOperations: RuntimeOperations<
-  "finishTitleWrite" | "observe" | "executionAuthority" | "targets" | "work"
+/** What the engine side reports of its threads, and what it has to do for them. */
+export const runtimeThreads: RuntimeOperations<
+  | "inheritChildCreator"
+  | "claimTitleWrite"
+  | "finishTitleWrite"
+  | "observe"
+  | "targets"
+  | "work"
+  | "pendingAcks"
+  | "acknowledge"
 > = {
+  /** The child takes its parent's creator and never its access mode; access that the child has already stays. */
+  inheritChildCreator: ({ database }, { parent, child }) =>
+    database.transaction(() => {
+      preparedOnce(
+        database,
+        `INSERT INTO thread_access (server_id, thread_id, creator_actor_id, access_mode, revision, updated_at)
+         VALUES (?, ?, (SELECT creator_actor_id FROM thread_access WHERE server_id = ? AND thread_id = ?), 'shared', 1, ?)
+         ON CONFLICT DO NOTHING`,
+      ).run(child.serverId, child.threadId, parent.serverId, parent.threadId, Date.now());
+      return preparedOnce<ThreadAccessPolicy>(
+        database,
+        `SELECT server_id AS serverId, thread_id AS threadId, creator_actor_id AS creatorActorId,
+           access_mode AS accessMode, revision
+         FROM thread_access WHERE server_id = ? AND thread_id = ?`,
+      ).get(child.serverId, child.threadId)!;
+    }),
+
+  /** Succeeds once per operation, so that a repeated older title never replaces a newer one. */
+  claimTitleWrite: ({ database }, { operationId }) =>
+    changed(
+      preparedOnce(
+        database,
+        `UPDATE quillmoor_orchestration_operations SET state = 'applying'
+         WHERE operation_id = ? AND state = 'accepted' AND result_json IS NULL`,
+      ).run(operationId),
+    ),
+
   finishTitleWrite: (state, { toolCallKey, result }) => {
     state.ledger().finish(toolCallKey, result);
   },
 
   observe: (state, { snapshot, now }) => state.ledger(now).observeSnapshot(snapshot),
-
-  executionAuthority: (state, { threadId, execution }) => {
-    const { database } = state;
-    const { turnId } = execution;
-    const row = authorityOfExecution(database, threadId, execution);
-    if (!row) return null;
-    const execution_relation = state.ledger().relation(threadId);
-    if (!turnId) return { ...row, execution_relation };
-    if (!authorityRunsTurn(database, row, threadId, turnId)) return null;
-    return { ...row, turn_id: turnId, execution_relation };
-  },
 
   /** The threads worth looking at, each once: those that were seen running, those that should run, those awaited. */
   targets: (state, { includeTerminal, now }) => {
@@ -40,6 +64,10 @@ export const runtimeThreadOperations: RuntimeOperations<
     const ledger = state.ledger(now);
     return { waits: ledger.activeWaits(), notifications: ledger.dueNotifications() };
   },
+
+  pendingAcks: ({ database }) => pendingAcks(database),
+
+  acknowledge: ({ database }, { operationId }) => acknowledge(database, operationId),
 };
 
 /** The threads known by their relations. Of all threads, only those that have no view: the views name the others. */

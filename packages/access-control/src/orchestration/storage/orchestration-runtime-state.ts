@@ -1,10 +1,10 @@
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { hasTable } from "@quillmoor/sql/tables";
 import type { ServerDatabaseHandle } from "@quillmoor/storage-node/types";
-import type { Collaboration } from "../collaboration/collaboration.ts";
-import type { Answer } from "../collaboration/core/execution-port.ts";
-import { ActorStore } from "../identity/actor-store.ts";
-import { ThreadOrchestrationLedger } from "./orchestration-ledger.ts";
+import type { Collaboration } from "../../collaboration/collaboration.ts";
+import type { Answer } from "../../collaboration/core/execution-port.ts";
+import { ActorStore } from "../../identity/actor-store.ts";
+import { ThreadOrchestrationLedger } from "../ledger/orchestration-ledger.ts";
 import type { OrchestrationMethod, Payload, Result } from "./orchestration-runtime-contract.ts";
 import { storageCollaboration } from "./storage-collaboration.ts";
 

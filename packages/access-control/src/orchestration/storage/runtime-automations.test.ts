@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { TestAutomations } from "../testing/test-automations.ts";
-import { openTwoSides } from "../testing/test-collaboration.ts";
+import { TestAutomations } from "../../testing/test-automations.ts";
+import { openTwoSides } from "../../testing/test-collaboration.ts";
 
 test("the storage gives grants to people, and knows no other operations than the ledger's", async (t) => {
   const sides = openTwoSides(t);

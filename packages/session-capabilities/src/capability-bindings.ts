@@ -1,18 +1,13 @@
+import type { ConversationRef } from "@quillmoor/appserver-protocol/collaboration";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { openServerRepository } from "@quillmoor/storage-node/repository";
 import type { ServerDatabaseHandle, ServerRepositoryHandle } from "@quillmoor/storage-node/types";
 
-/** One conversation of a server. */
-export interface ConversationScope {
-  readonly serverId: string;
-  readonly threadId: string;
-}
-
 /** Describes a session to whoever made it. Here only its conversation is read; the rest is kept as it is. */
-export type CapabilitySession = ConversationScope & Readonly<Record<string, unknown>>;
+export type CapabilitySession = ConversationRef & Readonly<Record<string, unknown>>;
 
-export interface ExecutionBinding {
-  readonly scope: ConversationScope;
+export interface ExecutionCapabilityBinding {
+  readonly scope: ConversationRef;
   /** Null until the binding is filled. */
   readonly session: CapabilitySession | null;
 }
@@ -31,7 +26,7 @@ export type CapabilityBindingWrite =
   | readonly ["bind" | "prepareExecution" | "bindExecution", id: string, session: CapabilitySession]
   | readonly ["removeExecution", id: string];
 
-type ExecutionRow = ConversationScope & { readonly sessionJson: string | null };
+type ExecutionRow = ConversationRef & { readonly sessionJson: string | null };
 
 /**
  * Ties identifiers to conversations, each conversation to one of either kind: a plain binding is made once and kept,
@@ -54,30 +49,30 @@ export class CapabilityBindings {
     return this.#repository.outcome;
   }
 
-  bind(id: string, { serverId, threadId }: ConversationScope): void {
+  bind(id: string, { serverId, threadId }: ConversationRef): void {
     this.#plain.insert.run(id, serverId, threadId, this.#now());
   }
 
-  get(id: string): ConversationScope | null {
+  get(id: string): ConversationRef | null {
     return this.#plain.find.get(id) ?? null;
   }
 
-  id({ serverId, threadId }: ConversationScope): string | null {
+  id({ serverId, threadId }: ConversationRef): string | null {
     return this.#plain.findId.get(serverId, threadId)?.id ?? null;
   }
 
-  prepareExecution(id: string, { serverId, threadId }: ConversationScope): void {
+  prepareExecution(id: string, { serverId, threadId }: ConversationRef): void {
     this.#executions.insert.run(id, serverId, threadId);
   }
 
-  execution(id: string): ExecutionBinding | null {
+  execution(id: string): ExecutionCapabilityBinding | null {
     const row = this.#executions.find.get(id);
     if (!row) return null;
     const { serverId, threadId, sessionJson } = row;
     return { scope: { serverId, threadId }, session: sessionJson === null ? null : JSON.parse(sessionJson) };
   }
 
-  executionId({ serverId, threadId }: ConversationScope): string | null {
+  executionId({ serverId, threadId }: ConversationRef): string | null {
     return this.#executions.findId.get(serverId, threadId)?.id ?? null;
   }
 
@@ -126,13 +121,13 @@ function bindingStatements(database: SqlDatabase) {
     insert: database.prepare(
       "INSERT INTO capability_bindings (id, server_id, thread_id, created_at) VALUES (?, ?, ?, ?)",
     ),
-    find: database.prepare<ConversationScope>(
+    find: database.prepare<ConversationRef>(
       "SELECT server_id AS serverId, thread_id AS threadId FROM capability_bindings WHERE id = ?",
     ),
     findId: database.prepare<{ id: string }>(
       "SELECT id FROM capability_bindings WHERE server_id = ? AND thread_id = ?",
     ),
-    list: database.prepare<ConversationScope & { id: string }>(
+    list: database.prepare<ConversationRef & { id: string }>(
       "SELECT id, server_id AS serverId, thread_id AS threadId FROM capability_bindings",
     ),
   };

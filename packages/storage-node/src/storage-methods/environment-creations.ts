@@ -1,4 +1,5 @@
 import { isText, isWholeNumber, type TextRule } from "@quillmoor/encoding/text-rules";
+import { isHumanId } from "@quillmoor/identity-core/patterns";
 import { changed, type SqlDatabase } from "@quillmoor/sql/contract";
 
 const HOSTS = ["local-codex", "quillmoor-server"] as const;
@@ -89,7 +90,7 @@ function isReservation(value: unknown): value is EnvironmentCreationReservation 
     HOSTS.includes(hostId) &&
     isReservationText(operationId) &&
     isReservationText(actorId) &&
-    /^human:\/\/[^/]+\/[^/]+$/.test(actorId) &&
+    isHumanId(actorId) &&
     isWholeNumber(actorGeneration, 1) &&
     isWholeNumber(membershipRevision) &&
     (source === null || isReservationText(source)) &&

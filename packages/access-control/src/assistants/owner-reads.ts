@@ -10,7 +10,7 @@ import { callingBot, ownerAuthority } from "./bot-authority.ts";
 // What an assistant reads as its owner. Every read is audited, and its result leaves the system only after a second
 // look at the assistant's epoch and at the owner's membership.
 
-export const GROUP_METHODS = "quillmoor/personal-assistant/groups/";
+const GROUP_METHODS = "quillmoor/personal-assistant/groups/";
 
 /** The groups in which the owner can write. */
 export function listGroups(

@@ -37,11 +37,12 @@ export function attachment(core: AssistantCore, context: ActorContext, params: u
   const input = fields(params, ["messageId", "offset"]);
   const { ownerId, actorId } = callingBot(core, context);
   const messageId = bounded(input.messageId);
-  const isOwnersMessage = core
-    .sql("SELECT 1 FROM actor_messages WHERE id = ? AND author_id = ? AND target_id = ?")
+  const ownersMessage = core
+    .sql<{ id: string }>("SELECT id FROM actor_messages WHERE id = ? AND author_id = ? AND target_id = ?")
     .get(messageId, ownerId, actorId);
-  if (!isOwnersMessage) fail();
-  return filePiece(core.database, messageId, input.offset ?? 0);
+  // Refuses an invalid offset first, whatever the message.
+  const piece = filePiece(core.database, ownersMessage?.id ?? null, input.offset ?? 0);
+  return ownersMessage ? piece : fail();
 }
 
 export function reply(core: AssistantCore, context: ActorContext, params: unknown): SendResult {

@@ -85,7 +85,9 @@ test("an assistant reads its owner's files to the end, however large a channel t
   assert.deepEqual([base64, next], ["", null]);
   assert.throws(() => read(size + 1), invalid);
   assert.equal(read(0, write(ann, bot)), null);
-  assert.throws(() => read(0, write(bot, ann, "Mine", new Uint8Array(1))), denied);
+  const own = write(bot, ann, "Mine", new Uint8Array(1));
+  assert.throws(() => read(0, own), denied);
+  assert.throws(() => read(-1, own), invalid);
 });
 
 test("a message in a group could wake an assistant that serves and has a model", () => {

@@ -234,6 +234,19 @@ test("a cursor of an earlier inbox starts over, and one that was never handed ou
   }
 });
 
+test("an inbox whose clock was lost starts over once and goes on from there", () => {
+  const world = new TestChannels();
+  const [ada, ben] = [world.human("Ada"), world.human("Ben")];
+  const direct = world.direct(ada, ben);
+  const { cursor } = sync(world, ben);
+  world.database.exec("DELETE FROM actor_inbox_clock");
+  const page = sync(world, ben, cursor);
+  assert.deepEqual([page.reset, page.changes.length], [true, 1]);
+  world.say(ada, direct, "Hello");
+  const next = sync(world, ben, page.cursor);
+  assert.deepEqual([next.reset, next.changes.length], [false, 1]);
+});
+
 test("a sync that runs out of revisions changes nothing", () => {
   const world = new TestChannels();
   const [ada, ben] = [world.human("Ada"), world.human("Ben")];

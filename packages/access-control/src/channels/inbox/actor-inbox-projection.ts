@@ -110,9 +110,12 @@ interface InboxClock {
 function readClock(database: SqlDatabase): InboxClock {
   const clock = preparedOnce<InboxClock>(database, "SELECT epoch, revision FROM actor_inbox_clock").get();
   if (clock) return clock;
-  const epoch = randomUUID();
-  preparedOnce(database, "INSERT INTO actor_inbox_clock (id, epoch, revision) VALUES (1, ?, 0)").run(epoch);
-  return { epoch, revision: 0 };
+  // Where a clock was lost, its entries are still there, and the new one must not hand out their revisions again.
+  return preparedOnce<InboxClock>(
+    database,
+    `INSERT INTO actor_inbox_clock (id, epoch, revision)
+     SELECT 1, ?, coalesce(max(revision), 0) FROM actor_inbox_rows RETURNING epoch, revision`,
+  ).get(randomUUID())!;
 }
 
 /** Stores what differs from the last sync, with a revision for each entry. Entries are compared by their text. */

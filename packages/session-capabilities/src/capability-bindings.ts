@@ -82,7 +82,8 @@ export class CapabilityBindings {
       const binding = this.execution(id);
       const sessionJson = JSON.stringify(session);
       const fits =
-        binding?.scope.serverId === session.serverId &&
+        binding !== null &&
+        binding.scope.serverId === session.serverId &&
         binding.scope.threadId === session.threadId &&
         (binding.session === null || JSON.stringify(binding.session) === sessionJson);
       if (!fits) throw new Error("Execution capability binding changed");

@@ -1,10 +1,12 @@
 import assert from "node:assert/strict";
 import { existsSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { type TestContext, test } from "node:test";
 import type { SqlMigration } from "@quillmoor/sql/contract";
+import { withReadOnlyDatabase } from "@quillmoor/sqlite-node/connection";
 import { openManagedDatabase } from "@quillmoor/sqlite-node/open";
+import { durableJson, journalPath } from "@quillmoor/sqlite-node/recovery";
 import { WorkerOwner } from "@quillmoor/worker-owner/client";
 import { createServerMigrationComposition } from "./composition.ts";
 import type { ServerOwnerReady, ServerOwnerWorkerData } from "./owner-entry.ts";
@@ -61,6 +63,23 @@ for (const [why, migrations, status] of [
     await owner.close();
   });
 }
+
+test("a new family has a backup of what was written since an earlier upgrade", async (t) => {
+  const directory = temporaryDirectory(t);
+  const path = join(directory, "quillmoor-server.sqlite");
+  openManagedDatabase({ path, migrations: SERVER_MIGRATIONS.slice(0, -1) }).database.close();
+  const { database, outcome } = openManagedDatabase({ path, migrations: SERVER_MIGRATIONS });
+  database.exec("INSERT INTO members VALUES ('later', 'member', 1)");
+  database.close();
+  // As after an upgrade whose cleaning up failed.
+  durableJson(journalPath(path), { backup: basename(outcome.backupPath!), targetVersion: SERVER_MIGRATIONS.length });
+  const { owner, ready } = await openOwner({ directory, composition });
+  await owner.close();
+  const saved = withReadOnlyDatabase(ready.outcome.backupPath!, (backup) =>
+    backup.prepare("SELECT binding FROM members").get(),
+  );
+  assert.equal(saved?.binding, "later");
+});
 
 function openOwner(workerData: ServerOwnerWorkerData) {
   const entry = new URL("./owner-entry.fixture.ts", import.meta.url);

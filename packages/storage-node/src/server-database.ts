@@ -116,7 +116,8 @@ function openFile(path: string, composition: ServerMigrationComposition): OpenSe
     backup: { keep: BACKUPS_KEPT },
   });
   try {
-    let backupPath = adoption?.backupPath ?? outcome.backupPath;
+    // An up-to-date database may come with the backup of an earlier run, which lacks what was written since.
+    let backupPath = adoption?.backupPath ?? (outcome.status === "migrated" ? outcome.backupPath : undefined);
     const extended = applyExtensionFamilies(connection, composition, chain, () => {
       if (outcome.status !== "fresh") backupPath ??= backUp(connection, path, chain.length);
     });

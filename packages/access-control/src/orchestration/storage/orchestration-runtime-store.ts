@@ -99,7 +99,10 @@ class WorkerTransport implements OrchestrationTransport {
   #fail(reason: Error): void {
     if (this.#failure) return;
     this.#failure = reason;
-    if (!this.#closed) console.error("The orchestration storage is lost until its service is built anew:", reason);
+    queueMicrotask(() => {
+      // By now `close` has seen the worker's last reply, which may arrive together with the exit.
+      if (!this.#closed) console.error("The orchestration storage is lost until its service is built anew:", reason);
+    });
     this.#starting.reject(reason);
     for (const waiter of this.#waiting.values()) waiter.reject(reason);
     this.#waiting.clear();

@@ -18,7 +18,9 @@ writeFileSync(
        throw Object.assign(new Error("odd"), { code: () => "no port takes a function" });
      },
    };
-   new BroadcastChannel("end of the worker").onmessage = () => process.exit(0);`,
+   const word = new BroadcastChannel("end of the worker");
+   word.onmessage = () => process.exit(0);
+   word.unref();`,
 );
 installCommunicationExtension({}, pathToFileURL(extension).href);
 after(() => rmSync(directory, { recursive: true }));
@@ -44,6 +46,17 @@ test("requests made before the start are served in order, as many as fit, and a 
   assert.equal(storage.close(), closing);
   await closing;
   assert.deepEqual(await threads, ["thread"]);
+  assert.equal(lost.mock.callCount(), 0);
+});
+
+test("a storage that was closed isn't reported as lost, even when its end is noticed late", async (t) => {
+  const lost = t.mock.method(console, "error", () => {});
+  const { storage } = openStorage(t);
+  await storage.start();
+  const closing = storage.close();
+  // The worker ends meanwhile, so that its last reply and its exit arrive together.
+  setImmediate(() => Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 200));
+  await closing;
   assert.equal(lost.mock.callCount(), 0);
 });
 

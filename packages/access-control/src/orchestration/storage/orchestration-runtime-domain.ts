@@ -1,6 +1,6 @@
 import type { ServerDatabaseHandle } from "@quillmoor/storage-node/types";
 import type { Answer } from "../../collaboration/core/execution-port.ts";
-import type { OrchestrationMethod } from "./orchestration-runtime-contract.ts";
+import { orchestrationRuntimeRequest } from "./orchestration-runtime-contract.ts";
 import { OrchestrationRuntimeState, type RuntimeOperations } from "./orchestration-runtime-state.ts";
 import { runtimeAssistants } from "./runtime-assistants.ts";
 import { runtimeAutomations } from "./runtime-automations.ts";
@@ -17,8 +17,8 @@ const operations: RuntimeOperations = {
 };
 
 export interface OrchestrationRuntimeDomain {
-  /** Runs one operation. Its host sends the next one only when this has settled. */
-  execute(request: { readonly method: OrchestrationMethod; readonly payload: unknown }): Promise<unknown>;
+  /** Runs one operation of the contract. Its host sends the next one only when this has settled. */
+  execute(request: { readonly method: unknown; readonly payload: unknown }): Promise<unknown>;
   /** Releases the services that operations keep; the database is the host's to close. */
   close(): Promise<void>;
 }
@@ -27,7 +27,8 @@ export interface OrchestrationRuntimeDomain {
 export function orchestrationRuntimeDomain(source: ServerDatabaseHandle): OrchestrationRuntimeDomain {
   const state = new OrchestrationRuntimeState(source);
   return {
-    async execute({ method, payload }) {
+    async execute(request) {
+      const { method, payload } = orchestrationRuntimeRequest(request.method, request.payload);
       const operation = operations[method] as OperationOfAnyPayload;
       return operation(state, payload);
     },

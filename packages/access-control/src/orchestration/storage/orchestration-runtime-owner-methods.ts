@@ -1,5 +1,4 @@
 import type { ServerDatabaseHandle } from "@quillmoor/storage-node/types";
-import { orchestrationRuntimeRequest } from "./orchestration-runtime-contract.ts";
 import { orchestrationRuntimeDomain } from "./orchestration-runtime-domain.ts";
 
 /** The storage as a method of the server-core worker, on the worker's own connection. */
@@ -9,7 +8,7 @@ export function orchestrationRuntimeOwnerMethods({ database, outcome }: ServerDa
   return {
     methods: {
       orchestrationRuntime: async (method: unknown, payload: unknown): Promise<unknown> =>
-        domain.execute(orchestrationRuntimeRequest(method, payload)),
+        domain.execute({ method, payload }),
     },
     close: (): Promise<void> => domain.close(),
   };

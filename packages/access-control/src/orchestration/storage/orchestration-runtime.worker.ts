@@ -5,12 +5,11 @@ import { parentPort, workerData } from "node:worker_threads";
 import { isBusy } from "@quillmoor/sqlite-node/errors";
 import { attachServerDatabase } from "@quillmoor/storage-node/attach";
 import { loadCommunicationExtension } from "../../channels/communication-extension.ts";
-import {
-  type OrchestrationStorageReply,
-  type OrchestrationStorageRequest,
-  type OrchestrationWorkerData,
-  orchestrationRuntimeRequest,
-  type StorageFailure,
+import type {
+  OrchestrationStorageReply,
+  OrchestrationStorageRequest,
+  OrchestrationWorkerData,
+  StorageFailure,
 } from "./orchestration-runtime-contract.ts";
 import { orchestrationRuntimeDomain } from "./orchestration-runtime-domain.ts";
 
@@ -47,11 +46,10 @@ async function answer({ id, method, payload }: OrchestrationStorageRequest): Pro
 }
 
 async function execute(method: string, payload: unknown): Promise<unknown> {
-  const request = orchestrationRuntimeRequest(method, payload);
   const deadline = performance.now() + PATIENCE_MS;
   while (true) {
     try {
-      return await domain.execute(request);
+      return await domain.execute({ method, payload });
     } catch (error) {
       if (!isBusy(error) || performance.now() >= deadline) throw error;
     }

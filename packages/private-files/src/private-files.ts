@@ -5,6 +5,7 @@ import {
   fsyncSync,
   lstatSync,
   openSync,
+  readFileSync,
   readSync,
   renameSync,
   rmSync,
@@ -67,6 +68,16 @@ export function readPrivateFile(path: string, accept: (stats: Stats) => void): B
     return bytes.subarray(0, length);
   } finally {
     closeSync(handle);
+  }
+}
+
+/** Reads a whole file, whoever owns it and through links; null when there is none. */
+export function readFileIfPresent(path: string): Buffer | null {
+  try {
+    return readFileSync(path);
+  } catch (error) {
+    if (isFileError(error, "ENOENT")) return null;
+    throw error;
   }
 }
 

@@ -1,8 +1,8 @@
-import { chmodSync, existsSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { chmodSync, existsSync, readdirSync, rmSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import type { DatabaseSync } from "node:sqlite";
 import { isWholeNumber } from "@quillmoor/encoding/text-rules";
-import { createPrivateFile, isFileError, replacePrivateFile } from "@quillmoor/private-files/private-files";
+import { createPrivateFile, readFileIfPresent, replacePrivateFile } from "@quillmoor/private-files/private-files";
 import type { PreparedMigration } from "@quillmoor/sql/migrations";
 import { withReadOnlyDatabase } from "./connection.ts";
 import { SqliteLifecycleError } from "./errors.ts";
@@ -94,7 +94,7 @@ export function readRecovery(
   migrations: readonly PreparedMigration[],
   applied: number,
 ): RecoveryPoint | null {
-  if (path === ":memory:" || !existsSync(journalPath(path))) return null;
+  if (path === ":memory:") return null;
   const record = readJournal(path);
   if (!record) return null;
   const backupPath = join(dirname(path), record.backup);
@@ -111,16 +111,11 @@ export function readRecovery(
   return { backupPath, targetVersion: record.targetVersion };
 }
 
-/** Null when another opener has just finished its run and deleted the journal. */
+/** Null when no change is under way. */
 function readJournal(path: string): PendingMigrationRecord | null {
-  let text: string;
-  try {
-    text = readFileSync(journalPath(path), "utf8");
-  } catch (error) {
-    if (isFileError(error, "ENOENT")) return null;
-    throw error;
-  }
-  const record: unknown = JSON.parse(text);
+  const text = readFileIfPresent(journalPath(path));
+  if (text === null) return null;
+  const record: unknown = JSON.parse(text.toString());
   if (!isPendingMigration(record, basename(path))) {
     throw new SqliteLifecycleError("history-mismatch", "Invalid pending migration recovery record");
   }

@@ -1,6 +1,6 @@
-import { copyFileSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync } from "node:fs";
+import { copyFileSync, existsSync, mkdirSync, renameSync, rmSync } from "node:fs";
 import { join } from "node:path";
-import { createPrivateFile, isFileError, syncFile } from "@quillmoor/private-files/private-files";
+import { createPrivateFile, readFileIfPresent, syncFile } from "@quillmoor/private-files/private-files";
 import { hasTable } from "@quillmoor/sql/tables";
 import { withReadOnlyDatabase } from "@quillmoor/sqlite-node/connection";
 import { openManagedDatabase } from "@quillmoor/sqlite-node/open";
@@ -48,21 +48,12 @@ function journalPath(directory: string): string {
 }
 
 function beginOperation(directory: string): string {
-  const journal = readJournal(journalPath(directory));
-  if (journal !== null) return operationIdOf(journal);
+  const journal = readFileIfPresent(journalPath(directory));
+  if (journal !== null) return operationIdOf(journal.toString());
   const operationId = crypto.randomUUID();
   mkdirSync(join(directory, IMPORT_DIRECTORY), { recursive: true, mode: 0o700 });
   durableJson(journalPath(directory), { operationId });
   return operationId;
-}
-
-function readJournal(path: string): string | null {
-  try {
-    return readFileSync(path, "utf8");
-  } catch (error) {
-    if (isFileError(error, "ENOENT")) return null;
-    throw error;
-  }
 }
 
 /** The id becomes the name of a directory, so nothing else may pass. */

@@ -1,8 +1,7 @@
-import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { sha256Hex, utf8Decode } from "@quillmoor/encoding/digests";
 import { isText, isWholeNumber } from "@quillmoor/encoding/text-rules";
-import { isFileError } from "@quillmoor/private-files/private-files";
+import { readFileIfPresent } from "@quillmoor/private-files/private-files";
 import { changed, type SqlDatabase } from "@quillmoor/sql/contract";
 
 const STATES = ["active", "archived", "deleted"] as const;
@@ -31,13 +30,10 @@ export function conversationResourceLegacyJournal(directory: string): Conversati
   return {
     name,
     read() {
-      try {
-        const bytes = readFileSync(join(directory, name));
-        return { kind: "present", sha256: sha256Hex(bytes), text: utf8Decode(bytes) };
-      } catch (error) {
-        if (isFileError(error, "ENOENT")) return { kind: "absent" };
-        throw error;
-      }
+      const bytes = readFileIfPresent(join(directory, name));
+      return bytes === null
+        ? { kind: "absent" }
+        : { kind: "present", sha256: sha256Hex(bytes), text: utf8Decode(bytes) };
     },
   };
 }

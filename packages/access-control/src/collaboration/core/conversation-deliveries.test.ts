@@ -2,8 +2,8 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import { openTestCollaboration } from "../../testing/test-collaboration.ts";
-import { dedupe } from "./execution-requests.ts";
 import { insertActorMessage, insertExecutionRequest } from "./ledger-writes.ts";
+import { dedupe } from "./send-keys.ts";
 
 test("the sender of a message into a conversation finds out how far it got", () => {
   const { service, clock, ann, ref, sent, sendIntoConversation } = openConversation();

@@ -3,9 +3,10 @@ import type { ActorContext } from "@quillmoor/identity-core/types";
 import { conversation } from "./access.ts";
 import type { CollaborationCore } from "./core.ts";
 import type { ExecutionBinding } from "./execution-port.ts";
-import { executionBinding, sendOf } from "./execution-requests.ts";
+import { executionBinding } from "./execution-requests.ts";
 import { text } from "./fields.ts";
 import { getRequest, missing, request } from "./request-lookups.ts";
+import { sendOf } from "./send-keys.ts";
 import type { ConversationDeliveryReceipt, ConversationLookup } from "./types.ts";
 
 /** How far the caller's send into a conversation got. */

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import { openTestCollaboration } from "../../testing/test-collaboration.ts";
-import { createRequest, dedupe, executionBinding, executionIntent } from "./execution-requests.ts";
+import { createRequest, executionBinding, executionIntent } from "./execution-requests.ts";
 import { actorChannelId, insertActorMessage } from "./ledger-writes.ts";
 import { request } from "./request-lookups.ts";
 
@@ -82,24 +82,6 @@ test("messages of a group are an input only between its members, whose epochs ar
   assert.throws(() => createRequest(core, ben, helper.actorId, [messageId], { mode: "queue" }), {
     code: "input_not_visible",
   });
-});
-
-test("a send is done once per key, and a failed one leaves its key free", async () => {
-  const { core, ann, helper } = await openOffice();
-  let sends = 0;
-  const send = (caller: ActorContext, key: unknown, content: string) =>
-    dedupe(core, caller, key, ["message", content], () => {
-      sends += 1;
-      if (content === "failing") throw new Error("no luck");
-      return { messageId: `message-${sends}`, requestId: null };
-    });
-  assert.deepEqual(send(ann, "key", "hello"), { messageId: "message-1", requestId: null, replayed: false });
-  assert.deepEqual(send(ann, "key", "hello"), { messageId: "message-1", requestId: null, replayed: true });
-  assert.throws(() => send(ann, "key", "other"), { status: 409, code: "idempotency_key_reused" });
-  assert.equal(send(helper, "key", "other").replayed, false);
-  assert.throws(() => send(ann, "next", "failing"), { message: "no luck" });
-  assert.equal(send(ann, "next", "hello").replayed, false);
-  assert.throws(() => send(ann, "k".repeat(129), "hello"), { code: "invalid_field" });
 });
 
 test("the engine host is told where a request runs", async () => {

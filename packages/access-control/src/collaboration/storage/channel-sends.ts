@@ -8,9 +8,9 @@ import type { ChannelImage, ChannelMentionInput, ChannelMessageView } from "../.
 import { callExtensionHook } from "../../channels/communication-extension.ts";
 import { activeSource, enqueueChannelDelivery } from "../../channels/connections/channel-outbox.ts";
 import type { CollaborationCore } from "../core/core.ts";
-import { dedupe, sendOf } from "../core/execution-requests.ts";
 import { MAX_CONTENT, plainError, text } from "../core/fields.ts";
 import { insertActorMessage } from "../core/ledger-writes.ts";
+import { dedupe, sendOf } from "../core/send-keys.ts";
 import type { SendResult } from "../core/types.ts";
 import { send } from "./direct-messages.ts";
 import { wakeMember } from "./group-wakes.ts";

@@ -6,10 +6,11 @@ import type { ChannelSummary } from "../../channels/channel-records.ts";
 import { requireAction } from "../core/access.ts";
 import type { CrewPass } from "../core/attached-parts.ts";
 import type { CollaborationCore } from "../core/core.ts";
-import { createRequest, dedupe, executionIntent, MAX_INPUTS } from "../core/execution-requests.ts";
+import { createRequest, executionIntent, MAX_INPUTS } from "../core/execution-requests.ts";
 import { CollaborationError, fields, MAX_CONTENT, plainError, record, text } from "../core/fields.ts";
 import { actorChannelId, insertActorMessage } from "../core/ledger-writes.ts";
 import { message } from "../core/request-lookups.ts";
+import { dedupe } from "../core/send-keys.ts";
 import type { SendResult } from "../core/types.ts";
 
 const SEND_FIELDS = ["targetActorId", "content", "replyTo", "idempotencyKey", "execution"];

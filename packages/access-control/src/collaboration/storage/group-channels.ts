@@ -4,8 +4,8 @@ import { MAX_MEMBERS, MAX_TITLE } from "../../channels/channel-lifecycle.ts";
 import type { ChannelSummary } from "../../channels/channel-records.ts";
 import { callExtensionHook } from "../../channels/communication-extension.ts";
 import type { CollaborationCore } from "../core/core.ts";
-import { dedupe } from "../core/execution-requests.ts";
 import { plainError, text } from "../core/fields.ts";
+import { dedupe } from "../core/send-keys.ts";
 import type { ChannelGroupInput, ChannelMemberView } from "../core/types.ts";
 import { wakeState } from "./group-wakes.ts";
 

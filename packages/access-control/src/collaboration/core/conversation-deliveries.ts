@@ -57,14 +57,15 @@ function deliveryReceipt(
   };
 }
 
-/** Where the send runs. What the receipt says of that is only the word of whoever hands it in. */
+/** Where the send runs. The receipt only tells which send is meant: by its key, which is found at once. */
 export function conversationDeliveryBinding(
   core: CollaborationCore,
   context: ActorContext,
   receipt: ConversationDeliveryReceipt,
 ): ExecutionBinding {
-  const { requestId } = conversationDelivery(core, context, receipt.ref, receipt.requestId);
-  return executionBinding(core, request(core, requestId)!);
+  const sent = lookupConversation(core, context, receipt.ref, receipt.operationKey);
+  if (!sent.found || sent.receipt.requestId !== receipt.requestId) throw missing();
+  return executionBinding(core, request(core, receipt.requestId)!);
 }
 
 /** "Not found" doesn't say that a send under the key can't still be on its way. */

@@ -140,24 +140,29 @@ export class ActorCore extends SqlAccess {
     );
   }
 
-  /** Adds an enabled actor of the first generation, inside a write. */
+  /** Registers an enabled actor, inside a write. */
   create(kind: ActorKind, displayName: string, operator: string | null): ActorRecord {
-    const row: ActorRow = {
-      id: this.newActorId(kind),
-      kind,
-      display_name: actorName(displayName),
-      enabled: 1,
-      generation: 1,
-      created_at: this.now(),
-      created_by: operator,
-    };
-    this.insert(row);
-    this.audit(operator ?? "verified-provider", row.id, "register");
-    return actorRecord(row);
+    const actor = this.insert(kind, actorName(displayName), true, operator);
+    this.audit(operator ?? "verified-provider", actor.id, "register");
+    return actor;
   }
 
-  newActorId(kind: ActorKind): string {
-    return `${this.idPrefix(kind)}${randomUUID()}`;
+  /** Adds an actor of the first generation, under a new id. */
+  insert(kind: ActorKind, displayName: string, enabled: boolean, createdBy: string | null): ActorRecord {
+    const id = `${this.idPrefix(kind)}${randomUUID()}`;
+    const actor: ActorRecord = { id, kind, displayName, enabled, generation: 1, createdAt: this.now(), createdBy };
+    this.sql(`
+      INSERT INTO actors (id, kind, display_name, enabled, generation, created_at, created_by)
+      VALUES (?, ?, ?, ?, ?, ?, ?)`).run(
+      id,
+      kind,
+      displayName,
+      Number(enabled),
+      actor.generation,
+      actor.createdAt,
+      createdBy,
+    );
+    return Object.freeze(actor);
   }
 
   /** What the ids of this registry's actors begin with. */
@@ -165,23 +170,18 @@ export class ActorCore extends SqlAccess {
     return `${kind}://${this.authority}/`;
   }
 
-  insert(row: ActorRow): void {
-    this.sql(`
-      INSERT INTO actors (id, kind, display_name, enabled, generation, created_at, created_by)
-      VALUES (?, ?, ?, ?, ?, ?, ?)`).run(
-      row.id,
-      row.kind,
-      row.display_name,
-      row.enabled,
-      row.generation,
-      row.created_at,
-      row.created_by,
-    );
-  }
-
   /** Shows a projected registry an actor that another thread has just committed, unless it is there already. */
-  publish(row: ActorRow): void {
-    this.permissions.seedMissing(permissionKey("actor", row.id), row);
+  publish({ id, kind, displayName, enabled, generation, createdAt, createdBy }: ActorRecord): void {
+    const row: ActorRow = {
+      id,
+      kind,
+      display_name: displayName,
+      enabled: Number(enabled),
+      generation,
+      created_at: createdAt,
+      created_by: createdBy,
+    };
+    this.permissions.seedMissing(permissionKey("actor", id), row);
   }
 
   close(): void {

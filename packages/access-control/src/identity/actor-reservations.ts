@@ -1,7 +1,7 @@
 import { actorName, isProvider, isSubject } from "@quillmoor/identity-core/patterns";
 import { parsePrincipalKey, principalKey, type VerifiedPrincipal } from "@quillmoor/identity-core/principal";
 import type { ActorRecord, HumanReservation, LoginIdentity, ReservationClaim } from "@quillmoor/identity-core/types";
-import { type ActorCore, type ActorRow, actorRecord } from "./actor-core.ts";
+import type { ActorCore } from "./actor-core.ts";
 import { bindings, findHuman, insertBinding } from "./login-bindings.ts";
 
 /**
@@ -67,17 +67,9 @@ export function isReservedHuman(core: ActorCore, actorId: string): boolean {
  * existing human instead, who needs no publication.
  */
 export function acceptReservedHuman(core: ActorCore, record: ActorRecord): void {
-  const { id, kind, displayName, enabled, generation, createdAt, createdBy } = record;
+  const { id, kind, enabled, generation } = record;
   if (kind !== "human" || enabled || generation !== 1 || !id.startsWith(core.idPrefix("human"))) return;
-  core.publish({
-    id,
-    kind,
-    display_name: displayName,
-    enabled: 0,
-    generation,
-    created_at: createdAt,
-    created_by: createdBy,
-  });
+  core.publish(record);
 }
 
 /** Inside the write of a first login: the placeholder that the principal takes over, if there is one. */
@@ -145,23 +137,14 @@ function reservationOf(core: ActorCore, binding: string): ReservationRow | undef
 }
 
 function createPlaceholder(core: ActorCore, binding: string, loginProvider: string, alias: string): ActorRecord {
-  const placeholder: ActorRow = {
-    id: core.newActorId("human"),
-    kind: "human",
-    display_name: alias,
-    enabled: 0,
-    generation: 1,
-    created_at: core.now(),
-    created_by: null,
-  };
-  core.insert(placeholder);
+  const placeholder = core.insert("human", alias, false, null);
   core
     .sql(`
       INSERT INTO actor_human_reservations (binding, actor_id, login_provider, alias, created_at, state)
       VALUES (?, ?, ?, ?, ?, 'pending')`)
-    .run(binding, placeholder.id, loginProvider, alias, placeholder.created_at);
+    .run(binding, placeholder.id, loginProvider, alias, placeholder.createdAt);
   core.audit("trusted-directory", placeholder.id, "reserve-human", binding);
-  return actorRecord(placeholder);
+  return placeholder;
 }
 
 /** Whether the actor is as a reservation left it: nobody has enabled it, and nobody signs in as it. */

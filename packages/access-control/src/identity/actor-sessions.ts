@@ -84,19 +84,11 @@ export function authenticateSession(core: ActorCore, token: unknown): ActorConte
 
 /** Lets a projected registry see a session actor that a storage owner has just committed. */
 export function acceptCreatedSession(core: ActorCore, record: ActorRecord): void {
-  const { id, kind, displayName, enabled, generation, createdAt, createdBy } = record;
+  const { id, kind, enabled, generation } = record;
   if (kind !== "session" || generation !== 1 || enabled !== true || !id.startsWith(core.idPrefix("session"))) {
     throw new Error("Invalid created session publication");
   }
-  core.publish({
-    id,
-    kind,
-    display_name: displayName,
-    enabled: 1,
-    generation,
-    created_at: createdAt,
-    created_by: createdBy,
-  });
+  core.publish(record);
 }
 
 export function acceptCreatedCredential(core: ActorCore, row: CredentialRow): void {

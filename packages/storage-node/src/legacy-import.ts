@@ -77,7 +77,7 @@ function importSource(database: DatabaseSync, directory: string, source: LegacyS
   const { store, signature, snapshot = "", history } = source;
   const counts: Record<string, number> = {};
   if (source.working !== undefined) {
-    for (const table of legacyTables(database, store, alias)) {
+    for (const table of legacyTables(database, alias)) {
       counts[table] = copyTable(database, store, alias, table);
     }
   }
@@ -93,17 +93,16 @@ function importSource(database: DatabaseSync, directory: string, source: LegacyS
     .run(store, signature, history, JSON.stringify(counts), snapshot, Date.now());
 }
 
-function legacyTables(database: DatabaseSync, store: ServerStoreId, alias: string): readonly string[] {
-  const tables = database
+/** The channels' changes come last: the triggers of the server database add to them while messages are copied. */
+function legacyTables(database: DatabaseSync, alias: string): readonly string[] {
+  return database
     .prepare(
       `SELECT name FROM ${alias}.sqlite_master
-       WHERE type='table' AND name NOT LIKE 'sqlite_%' AND name<>'schema_migrations' ORDER BY name`,
+       WHERE type='table' AND name NOT LIKE 'sqlite_%' AND name<>'schema_migrations'
+       ORDER BY name='${CHANNEL_CHANGES}', name`,
     )
     .all()
     .map(({ name }) => String(name));
-  if (store !== "actor-collaboration" || !tables.includes(CHANNEL_CHANGES)) return tables;
-  // Last, because the triggers of the server database add to it while messages are copied.
-  return [...tables.filter((table) => table !== CHANNEL_CHANGES), CHANNEL_CHANGES];
 }
 
 const CHANNEL_CHANGES = "actor_channel_changes";

@@ -1,6 +1,6 @@
 import type { SqlMigration } from "@quillmoor/sql/contract";
 import type { ManagedDatabaseOptions } from "@quillmoor/sqlite-node/open";
-import { createMissingLegacyObjects } from "@quillmoor/sqlite-node/schema";
+import { createMissingLegacyObjects, joinMigrations } from "@quillmoor/sqlite-node/schema";
 import {
   LEGACY_COLLABORATION,
   LEGACY_CONVERSATION_RESOURCES,
@@ -63,7 +63,7 @@ export function publishedOwnerSql(owner: string): string {
 export function serverLegacyOptions(store: ServerStoreId): Omit<ManagedDatabaseOptions, "path"> {
   const migrations = SERVER_LEGACY_MIGRATIONS[store];
   if (store !== "memberships") return { migrations, legacyPolicy: "reject" };
-  const sql = migrations.map((migration) => migration.sql).join("\n");
   // Only this store was in use before stores kept a ledger.
-  return { migrations, legacyPolicy: "reject-unknown", legacyMigration: createMissingLegacyObjects(sql) };
+  const legacyMigration = createMissingLegacyObjects(joinMigrations(migrations));
+  return { migrations, legacyPolicy: "reject-unknown", legacyMigration };
 }

@@ -148,10 +148,10 @@ function adoptLineage(
   return { completed: outcome.status !== "up-to-date", backupPath: outcome.backupPath ?? adoptionBackup };
 }
 
-function backUp(connection: DatabaseSync, path: string, version: number): string | undefined {
-  const backupPath = createBackup(connection, path, version) ?? undefined;
+function backUp(connection: DatabaseSync, path: string, version: number): string {
+  const backupPath = createBackup(connection, path, version)!;
   try {
-    if (backupPath !== undefined) pruneBackups(path, BACKUPS_KEPT, backupPath);
+    pruneBackups(path, BACKUPS_KEPT, backupPath);
   } catch {
     // Too many backups harm nobody; the next one prunes again.
   }

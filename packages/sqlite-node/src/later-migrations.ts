@@ -129,6 +129,7 @@ CREATE TABLE push_target_opt_outs (
 ) STRICT;`,
     },
   ],
+  // Its owner isn't here yet: the registry takes this up together with the owner's own list.
   im: [
     {
       version: 4,

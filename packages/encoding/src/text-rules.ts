@@ -6,7 +6,7 @@ export interface TextRule {
   /** Whether a text of white space alone passes; yes by default. */
   readonly blank?: boolean;
   /** Which control characters pass; all by default. */
-  readonly controls?: "any" | "no C0" | "no C0 or DEL" | "no C0 but tab, LF and CR" | "no control or separator";
+  readonly controls?: "no C0" | "no C0 or DEL" | "no C0 but tab, LF and CR" | "no control or separator";
 }
 
 export function isText(value: unknown, rule: TextRule): value is string {

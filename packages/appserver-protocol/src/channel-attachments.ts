@@ -1,3 +1,5 @@
+import { isText } from "@quillmoor/encoding/text-rules";
+
 /** The largest file that a channel message carries, in bytes. */
 export const CHANNEL_ATTACHMENT_LIMIT = 20 * 1024 * 1024;
 
@@ -30,11 +32,6 @@ const MEDIA_TYPE = /^[a-z0-9!#$&^_.+-]+\/[a-z0-9!#$&^_.+-]+$/i;
 /** A name that stays inside the directory in which a reader saves it. */
 function isFileName(value: unknown): value is string {
   return (
-    typeof value === "string" &&
-    value.length >= 1 &&
-    value.length <= 160 &&
-    value !== "." &&
-    value !== ".." &&
-    !/[\u0000-\u001f\u007f/\\]/.test(value)
+    isText(value, { max: 160, controls: "no C0 or DEL" }) && value !== "." && value !== ".." && !/[/\\]/.test(value)
   );
 }

@@ -1,3 +1,5 @@
+import { isText } from "@quillmoor/encoding/text-rules";
+
 /** What the collaboration service offers whatever it was built with; it adds what depends on its engine host. */
 export const COLLABORATION_CAPABILITIES = {
   version: 1,
@@ -72,12 +74,7 @@ function referenceText(text: string): string {
 }
 
 function isComponent(value: unknown): value is string {
-  return (
-    typeof value === "string" &&
-    value.length <= MAX_COMPONENT &&
-    value.trim() !== "" &&
-    !/[\u0000-\u0020\u007f]/.test(value)
-  );
+  return isText(value, { max: MAX_COMPONENT, blank: false, controls: "no C0 or DEL" }) && !value.includes(" ");
 }
 
 function invalidReference(): Error {

@@ -41,7 +41,7 @@ export function optionalText(value: unknown, max?: number): string | undefined {
 /** The key under which a client repeats a creation. It may travel in a header, so it stays on one line. */
 export function creationOperationKey(value: unknown): string {
   const key = text(value, 128);
-  if (/[\u0000-\u001f\u007f]/.test(key)) throw new CollaborationError(400, "invalid_operation_key");
+  if (!isText(key, { max: 128, controls: "no C0 or DEL" })) throw new CollaborationError(400, "invalid_operation_key");
   return key;
 }
 

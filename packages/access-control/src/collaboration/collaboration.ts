@@ -6,6 +6,7 @@ import type { ServerDatabaseHandle } from "@quillmoor/storage-node/types";
 import type { ChannelImage, ChannelMessageView, ChannelSummary } from "../channels/channel-records.ts";
 import type { NativeChannels } from "../channels/native-channels.ts";
 import type { ActorStore } from "../identity/actor-store.ts";
+import * as acks from "../orchestration/ledger/orchestration-acks.ts";
 import type { ThreadOrchestrationLedger } from "../orchestration/ledger/orchestration-ledger.ts";
 import * as creation from "./conversations/conversation-creation.ts";
 import * as proxy from "./conversations/conversation-proxy.ts";
@@ -688,14 +689,14 @@ export class Collaboration implements CollaborationService {
   }
 
   queueOrchestrationAck(operationId: string): void {
-    handoffs.queueOrchestrationAck(this.#core, operationId);
+    acks.queueAck(this.#core.database, operationId);
   }
 
   pendingOrchestrationAcks(): string[] {
-    return handoffs.pendingOrchestrationAcks(this.#core);
+    return acks.pendingAcks(this.#core.database);
   }
 
   acknowledgeOrchestration(operationId: string): void {
-    handoffs.acknowledgeOrchestration(this.#core, operationId);
+    acks.acknowledge(this.#core.database, operationId);
   }
 }

@@ -29,7 +29,7 @@ import type {
 import { CollaborationError, fields, optionalText, text } from "../core/fields.ts";
 import type { ConversationOwner } from "../core/types.ts";
 import { hostWith, requireFlag, requireServerFlag, unsupportedCapability } from "./host-capabilities.ts";
-import { checkedCall, trustedSubmission } from "./submissions.ts";
+import { trustedSubmission } from "./submissions.ts";
 
 export interface ConversationReference {
   readonly ref: ConversationRef;
@@ -119,7 +119,10 @@ async function serverPage(
     hostWith(core, member);
   };
   const trusted = trustedSubmission(context, submission, `conversation-${member}:`, assertCurrent);
-  return checkedCall(assertCurrent, () => hostWith(core, member)[member](serverId, cursor, trusted));
+  assertCurrent();
+  const page = await hostWith(core, member)[member](serverId, cursor, trusted);
+  assertCurrent();
+  return page;
 }
 
 export function conversationUnavailable(): CollaborationError {

@@ -3,6 +3,7 @@ import type { ActorContext } from "@quillmoor/identity-core/types";
 import {
   conversationAllowed,
   conversationBaseAllowed,
+  conversationDenied,
   conversationOwnerAllowed,
   runsHere,
   serverOf,
@@ -123,5 +124,5 @@ function assertConversation(
   isAllowed: (ref: ConversationRef) => boolean,
 ): void {
   const serverId = serverOf(core, threadId);
-  if (!serverId || !isAllowed({ serverId, threadId })) throw new CollaborationError(403, "conversation_action_denied");
+  if (!serverId || !isAllowed({ serverId, threadId })) throw conversationDenied();
 }

@@ -1,6 +1,6 @@
 import { changed } from "@quillmoor/sql/contract";
-import { acknowledge, pendingAcks, queueAck } from "../../orchestration/ledger/orchestration-acks.ts";
 import { notificationAuthorityIdSql } from "../../orchestration/ledger/parent-notices.ts";
+import { conversationDenied } from "../core/access.ts";
 import {
   type AuthorityRow,
   authority,
@@ -10,7 +10,6 @@ import {
 } from "../core/authority-queries.ts";
 import { insertAuthority, setThreadAuthority } from "../core/authority-writes.ts";
 import type { CollaborationCore } from "../core/core.ts";
-import { CollaborationError } from "../core/fields.ts";
 import { type ConversationDelegation, delegationRevoked, validDelegation } from "./delegation-authorities.ts";
 
 // Spawned threads
@@ -42,7 +41,7 @@ export function authorizeChild(
   if (!parent || !validDelegation(core, parent)) throw delegationRevoked();
   const { context, expiresAtMs: expiresAt } = delegation;
   if (core.orchestration.relation(childThreadId)?.ownerActorId !== context.actorId) {
-    throw new CollaborationError(403, "conversation_action_denied");
+    throw conversationDenied();
   }
   core.database.transaction(() => {
     if (ownAuthorityOfInput(core.database, childThreadId, inputId)) return;
@@ -87,18 +86,4 @@ export function notificationDelegation(core: CollaborationCore, batchId: string)
     .get(batchId);
   if (!row || !validDelegation(core, row)) return null;
   return { id: row.id, context: authorityContext(row), sourceThreadId: row.thread_id, expiresAtMs: row.expires_at };
-}
-
-// Acknowledgements to the engine side
-
-export function queueOrchestrationAck(core: CollaborationCore, operationId: string): void {
-  queueAck(core.database, operationId);
-}
-
-export function pendingOrchestrationAcks(core: CollaborationCore): string[] {
-  return pendingAcks(core.database);
-}
-
-export function acknowledgeOrchestration(core: CollaborationCore, operationId: string): void {
-  acknowledge(core.database, operationId);
 }

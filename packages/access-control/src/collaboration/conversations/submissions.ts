@@ -18,11 +18,3 @@ export function trustedSubmission(
     resourceOwner: { id: submission?.resourceOwner?.id ?? ownerPrefix + context.actorId, assertCurrent },
   };
 }
-
-/** Asks the engine host something that the caller may know before the call and must still be allowed to know after. */
-export async function checkedCall<Result>(check: () => void, call: () => Result | Promise<Result>): Promise<Result> {
-  check();
-  const result = await call();
-  check();
-  return result;
-}

@@ -6,7 +6,7 @@ import { executionBinding } from "../core/execution-requests.ts";
 import { terminal, updateExecutionRequest } from "../core/execution-state.ts";
 import { CollaborationError } from "../core/fields.ts";
 import type { ExecutionRequestRow } from "../core/ledger-rows.ts";
-import { getRequest, request } from "../core/request-lookups.ts";
+import { getRequest, missing, request } from "../core/request-lookups.ts";
 
 export function canCancel(core: CollaborationCore, context: ActorContext, requestId: string): boolean {
   try {
@@ -61,7 +61,7 @@ async function withdraw(
  */
 function cancellationRequest(core: CollaborationCore, context: ActorContext, requestId: string): ExecutionRequestRow {
   const row = !core.closed && core.actors.isCurrent(context) ? request(core, requestId) : null;
-  if (!row) throw new CollaborationError(404, "missing");
+  if (!row) throw missing();
   if (row.target_kind === "conversation") {
     const ref = { serverId: row.server_id!, threadId: row.thread_id };
     if (conversationAllowed(core, context, ref, "execution.cancel")) return row;

@@ -4,6 +4,7 @@ import type { CollaborationCore } from "../core/core.ts";
 import { CollaborationError } from "../core/fields.ts";
 import type { ActorMessageRow, InboxRow } from "../core/ledger-rows.ts";
 import { actorChannelId } from "../core/ledger-writes.ts";
+import { missing } from "../core/request-lookups.ts";
 
 /** What the caller received after a sequence, in the order in which it was sent. */
 export function inbox(core: CollaborationCore, context: ActorContext, after: number, limit: number): InboxRow[] {
@@ -40,7 +41,7 @@ export function messages(
 /** Marks a received message read. */
 export function read(core: CollaborationCore, context: ActorContext, messageId: string): void {
   assertCurrent(core, context);
-  if (!markMessageRead(core.channels, context.actorId, messageId)) throw new CollaborationError(404, "missing");
+  if (!markMessageRead(core.channels, context.actorId, messageId)) throw missing();
 }
 
 function assertCurrent(core: CollaborationCore, context: ActorContext): void {

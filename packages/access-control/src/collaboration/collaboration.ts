@@ -85,7 +85,8 @@ import * as messages from "./storage/message-lookups.ts";
  *
  * This class is the front door: each method names the room behind it. `storage/` works inside the serial writer of the
  * server database, which runs one communication command after the other. `conversations/` and `network/` work beside
- * the engine host, and `core/` is what all of them use.
+ * the engine host, except that assistants, automations and outside connections send into conversations from within the
+ * writer. `core/` is what all of them use.
  */
 export class Collaboration implements CollaborationService {
   readonly #core: CollaborationCore;

@@ -155,10 +155,8 @@ test("a person's next message answers the bot's question and opens no work", () 
   const past = crew.dispatch(ben, writer).workId;
   crew.reply(writer, ben, past, "Was that it?", true);
   work.finish(writer, past);
-  for (const table of ["crew_work", "crew_messages"]) {
-    fixture.database.exec(`UPDATE ${table} SET created_at = created_at - ${7 * DAY}`);
-  }
   const { workId } = crew.dispatch(ben, writer);
+  fixture.clock.time -= 30 * DAY;
   const older = crew.reply(writer, ben, workId, "How long?", true);
   crew.reply(writer, ben, workId, "In which language?", true);
   const waiting = () => work.inbox(ben)[0]!.waiting?.content;
@@ -179,6 +177,19 @@ test("a person's next message answers the bot's question and opens no work", () 
   assert.equal(work.list(writer).length, 1);
   crew.say(ben, writer, "Something else");
   assert.equal(work.list(writer).length, 2);
+});
+
+test("the owner of the space answers what a bot asks in routine work", () => {
+  const { crew, fixture, work, ann, ben, writer } = openOffice();
+  work.finish(writer, crew.dispatch(ben, writer).workId);
+  const { id } = work.start(writer);
+  fixture.clock.time -= 30 * DAY;
+  crew.reply(writer, ann, id, "Shall I go on?", true);
+  crew.say(ann, writer, "Yes");
+  assert.deepEqual(
+    work.replies(writer, 0).map(({ content, fromWorkId }) => [content, fromWorkId]),
+    [["Yes", id]],
+  );
 });
 
 test("an open question comes before everything else in the inbox, however old it is", () => {

@@ -105,15 +105,20 @@ const SELECT_OPEN_QUESTIONS = `
     AND work.assignee_id = ?2 AND work.state = 'open' AND message.author_id = work.assignee_id AND ${NO_ANSWER}`;
 
 /**
- * The last filing for the person that is older than all open work of the bot, so that years of closed work cost a
- * message nothing. A day is left for clocks that are put back.
+ * The last filing for the person from before the bot's open work, so that years of closed work cost a message nothing.
+ * The order in which messages and works were stored tells, and no time: clocks are put back. Routine work has no
+ * message, so the latest work before it that has one counts.
  */
 const BEFORE_OPEN_WORK = `
   coalesce((
-    SELECT seq FROM crew_messages
-    WHERE recipient_id = ?1 AND created_at < coalesce((
-      SELECT min(created_at) - 86400000 FROM crew_work WHERE assignee_id = ?2 AND state = 'open'), 9e15)
-    ORDER BY seq DESC LIMIT 1), 0)`;
+    SELECT filing.seq
+    FROM crew_messages AS filing CROSS JOIN actor_messages AS message ON message.id = filing.message_id
+    WHERE filing.recipient_id = ?1 AND message.seq < (
+      SELECT opening.seq
+      FROM crew_work AS work CROSS JOIN actor_messages AS opening ON opening.id = work.message_id
+      WHERE work.rowid <= coalesce((SELECT min(rowid) FROM crew_work WHERE assignee_id = ?2 AND state = 'open'), 9e15)
+      ORDER BY work.rowid DESC LIMIT 1)
+    ORDER BY filing.seq DESC LIMIT 1), 0)`;
 
 /** What was filed for the caller after a place in the filing order. */
 export function replies(core: CrewCore, { actorId }: ActorContext, after: unknown): CrewReply[] {

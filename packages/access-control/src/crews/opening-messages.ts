@@ -5,10 +5,12 @@ import { type CrewCore, heldWork, namedWork } from "./crew-core.ts";
 // The messages with which work was handed over
 
 /** The work that a message opened for one bot. */
-export function workFor(core: CrewCore, assigneeId: string, messageId: string): string | null {
-  // No index leads from a message to its work, but one leads to the bot's.
+function workFor(core: CrewCore, assigneeId: string, messageId: string): string | null {
+  // No index leads from a message to its work, but one leads to the bot's. Most are asked for while they are open.
   const work = core
-    .sql<{ id: string }>("SELECT id FROM crew_work WHERE assignee_id = ? AND message_id = ?")
+    .sql<{ id: string }>(
+      "SELECT id FROM crew_work WHERE assignee_id = ? AND message_id = ? ORDER BY state DESC LIMIT 1",
+    )
     .get(assigneeId, messageId);
   return work?.id ?? null;
 }

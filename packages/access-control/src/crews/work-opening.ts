@@ -4,7 +4,6 @@ import { changed } from "@quillmoor/sql/contract";
 import { codedError } from "../collaboration/core/fields.ts";
 import { type CrewCore, denied, heldWork } from "./crew-core.ts";
 import type { WorkRow } from "./crew-records.ts";
-import { workFor } from "./opening-messages.ts";
 
 // How work begins and ends
 
@@ -84,9 +83,12 @@ function isOwnAssistant(core: CrewCore, { actorId }: ActorContext, targetActorId
   return own !== undefined;
 }
 
-/** One message may set several bots to work, each of them once. */
+/** One message may set several bots to work, each of them once. It has just arrived, so none has finished yet. */
 function openOnce(core: CrewCore, context: ActorContext, assigneeId: string, messageId: string): void {
-  if (workFor(core, assigneeId, messageId) === null) open(core, context, assigneeId, messageId);
+  const opened = core
+    .sql("SELECT 1 FROM crew_work WHERE assignee_id = ? AND state = 'open' AND message_id = ?")
+    .get(assigneeId, messageId);
+  if (!opened) open(core, context, assigneeId, messageId);
 }
 
 function spendDispatch(core: CrewCore, rootId: string): void {

@@ -57,15 +57,14 @@ function deliveryReceipt(
   };
 }
 
-/** Where the send runs. The receipt only tells which send is meant: by its key, which is found at once. */
+/** Where the send runs. What the receipt says of that is only the word of whoever hands it in. */
 export function conversationDeliveryBinding(
   core: CollaborationCore,
   context: ActorContext,
   receipt: ConversationDeliveryReceipt,
 ): ExecutionBinding {
-  const sent = lookupConversation(core, context, receipt.ref, receipt.operationKey);
-  if (!sent.found || sent.receipt.requestId !== receipt.requestId) throw missing();
-  return executionBinding(core, request(core, receipt.requestId)!);
+  const { requestId } = conversationDelivery(core, context, receipt.ref, receipt.requestId);
+  return executionBinding(core, request(core, requestId)!);
 }
 
 /** "Not found" doesn't say that a send under the key can't still be on its way. */

@@ -161,6 +161,25 @@ test("a delta lists what changed since the cursor, once and in its present state
   assert.equal(asAda?.executionRequests, undefined, "only its requester and its target see a request");
 });
 
+test("a message never shows the request of a command that failed", () => {
+  const world = new TestChannels();
+  const { channels, database } = world;
+  const [ada, bot] = [world.human("Ada"), world.bot("Helper")];
+  const group = world.group(ada, bot);
+  const [first, second] = [world.say(ada, group, "First"), world.say(ada, group, "Second")];
+  const requests = () => channels.history(ada, group).messages.map((message) => message.executionRequests);
+
+  const failing = () =>
+    database.transaction(() => {
+      request(world, ada, bot, first);
+      assert.equal(requests()[0]?.length, 1);
+      throw new Error("undone");
+    });
+  assert.throws(failing, { message: "undone" });
+  const requestId = request(world, ada, bot, second);
+  assert.deepEqual(requests(), [undefined, [{ actorId: bot.actorId, requestId }]]);
+});
+
 test("a cursor lives only as long as everything that decides what its viewer may see", () => {
   const world = new TestChannels();
   const { channels, actors } = world;

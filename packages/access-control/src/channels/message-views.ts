@@ -11,6 +11,7 @@ import type {
   PresentationScope,
   StoredMessage,
 } from "./channel-records.ts";
+import { messageRequests } from "./message-requests.ts";
 
 const QUOTE_LENGTH = 240;
 
@@ -36,7 +37,7 @@ export function messageViews(
   const details = messageDetails(core, messageIds);
   const quotes = quotedMessages(core, rows);
   const mentions = viewerMentions(core, rows, viewerId);
-  const requests = executionRequests(core, messageIds, viewerId);
+  const requests = messageRequests(core, messageIds, viewerId);
   return rows.map((row) =>
     messageView(core, viewerId, scope, row, {
       ...details.get(row.id)!,
@@ -230,27 +231,4 @@ function quotedMessages(core: ChannelCore, rows: readonly StoredMessage[]): Map<
       { channelId: channel_id, author, sender: source && senderId ? { source, senderId } : null, content },
     ]),
   );
-}
-
-/** The execution requests that took the messages as input, of those that the viewer made or is the target of. */
-function executionRequests(
-  core: ChannelCore,
-  messageIds: string,
-  viewerId: string,
-): Map<string, { actorId: string; requestId: string }[]> {
-  const rows = core
-    .sql<{ messageId: string; actorId: string; requestId: string }>(`
-      SELECT input.message_id AS messageId, request.target_id AS actorId, request.id AS requestId
-      FROM actor_execution_inputs AS input JOIN actor_execution_requests AS request ON request.id = input.request_id
-      WHERE input.message_id IN (SELECT value FROM json_each(?1))
-        AND (request.requester_id = ?2 OR request.target_id = ?2)
-      ORDER BY request.created_at, request.id`)
-    .all(messageIds, viewerId);
-  const requests = new Map<string, { actorId: string; requestId: string }[]>();
-  for (const { messageId, ...request } of rows) {
-    const earlier = requests.get(messageId);
-    if (earlier) earlier.push(request);
-    else requests.set(messageId, [request]);
-  }
-  return requests;
 }

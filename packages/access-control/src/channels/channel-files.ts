@@ -73,7 +73,7 @@ export function attachmentChunk(
 ): AttachmentChunk | null {
   const messageId = readableMessage(core, context, id, sequence);
   if (!isWholeNumber(offset)) throw plainError("invalid_input");
-  const file = messageId && (recentFile(core.database, messageId) ?? imageFile(core.database, messageId));
+  const file = messageId && (recentFile(core.database, messageId) ?? recentFile(core.database, messageId, imageFile));
   if (!file) return null;
   const chunk = chunkOf(file, offset);
   if (offset > chunk.size) throw plainError("invalid_input");
@@ -105,7 +105,16 @@ function readableMessage(core: ChannelCore, context: ActorContext, id: string, s
   return message?.id ?? null;
 }
 
-let recent: { readonly database: SqlDatabase; readonly messageId: string; readonly file: ChannelFile } | undefined;
+type ReadFile = (database: SqlDatabase, messageId: string) => ChannelFile | null;
+
+interface RecentFile {
+  readonly database: SqlDatabase;
+  readonly messageId: string;
+  readonly read: ReadFile;
+  readonly file: ChannelFile;
+}
+
+let recent: RecentFile | undefined;
 const forgetLater = setTimeout(() => {
   recent = undefined;
 }, KEPT_FOR_MS).unref();
@@ -114,11 +123,11 @@ const forgetLater = setTimeout(() => {
  * Files are read in chunks, and SQLite loads the whole file for each. Files never change, so the last one is kept for
  * a few seconds.
  */
-function recentFile(database: SqlDatabase, messageId: string): ChannelFile | null {
-  if (recent?.database !== database || recent.messageId !== messageId) {
-    const file = storedFile(database, messageId);
+function recentFile(database: SqlDatabase, messageId: string, read: ReadFile = storedFile): ChannelFile | null {
+  if (recent?.database !== database || recent.messageId !== messageId || recent.read !== read) {
+    const file = read(database, messageId);
     if (!file) return null;
-    recent = { database, messageId, file };
+    recent = { database, messageId, read, file };
   }
   forgetLater.refresh();
   return recent.file;

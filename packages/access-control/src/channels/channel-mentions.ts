@@ -114,7 +114,6 @@ export function acknowledgeMention(
 
 /** How far a member has read since it joined. */
 export interface ReadState {
-  readonly epoch: string;
   /** Null, like `readSeq`, when the current membership has no read row. */
   readonly joinedSeq: number | null;
   readonly readSeq: number | null;
@@ -127,7 +126,7 @@ export interface ReadState {
 export function readState(core: ChannelCore, channelId: string, actorId: string): ReadState | null {
   const state = core
     .sql<ReadState>(`
-      SELECT member.epoch, position.joined_seq AS joinedSeq, position.read_seq AS readSeq
+      SELECT position.joined_seq AS joinedSeq, position.read_seq AS readSeq
       FROM actor_channel_members AS member
       LEFT JOIN actor_channel_reads AS position
         ON position.channel_id = member.channel_id AND position.actor_id = member.actor_id

@@ -4,8 +4,8 @@ import type { Execution } from "../../collaboration/core/authority-queries.ts";
 import type { ExecutionStateChange } from "../../collaboration/core/execution-state.ts";
 import type { ChannelSyncRequest, CommunicationRequest, ExecutionStorage } from "../../collaboration/core/types.ts";
 import type { RuntimeSnapshot } from "../ledger/runtime-views.ts";
-import type { ExternalConversationInput } from "./orchestration-runtime-contract.ts";
 import {
+  type ExternalConversationInput,
   type OrchestrationMethod,
   type OrchestrationTransport,
   orchestrationRuntimeFailure,

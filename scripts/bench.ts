@@ -3,9 +3,12 @@ import { spawnSync } from "node:child_process";
 import { globSync } from "node:fs";
 
 const words = process.argv.slice(2);
-const files = globSync("{packages,plugins,headless-server,stand-ins}/**/*.bench.ts", {
-  exclude: (name) => name === "node_modules",
-}).sort();
+const files = globSync(
+  "{apps,packages,plugins,headless-server,local-agent-host,personal-assistant,stand-ins}/**/*.bench.ts",
+  {
+    exclude: (name) => name === "node_modules",
+  },
+).sort();
 
 let failed = false;
 for (const file of files.filter((name) => words.length === 0 || words.some((word) => name.includes(word)))) {

@@ -4,7 +4,7 @@ import { build } from "esbuild";
 
 /** Every worker program of the project, by its path from the root. */
 export function workerPrograms(): string[] {
-  return globSync("{packages,plugins,headless-server}/**/*.worker.ts", {
+  return globSync("{apps,packages,plugins,headless-server,local-agent-host,personal-assistant}/**/*.worker.ts", {
     exclude: (name) => name === "node_modules",
   }).sort();
 }

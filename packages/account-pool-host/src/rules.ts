@@ -1,4 +1,4 @@
-import { isText, isWholeNumber } from "@quillmoor/encoding/text-rules";
+import { isText, isWholeNumber } from "@quillmoor/encoding/value-rules";
 import { ModelGatewayError } from "./gateway-error.ts";
 import type { GatewayScope } from "./records.ts";
 

@@ -1,4 +1,4 @@
-import { isText } from "@quillmoor/encoding/text-rules";
+import { isText } from "@quillmoor/encoding/value-rules";
 
 /** The largest file that a channel message carries, in bytes. */
 export const CHANNEL_ATTACHMENT_LIMIT = 20 * 1024 * 1024;

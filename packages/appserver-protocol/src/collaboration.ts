@@ -1,4 +1,4 @@
-import { isText } from "@quillmoor/encoding/text-rules";
+import { isText } from "@quillmoor/encoding/value-rules";
 
 /** What the collaboration service offers whatever it was built with; it adds what depends on its engine host. */
 export const COLLABORATION_CAPABILITIES = {

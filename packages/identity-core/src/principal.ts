@@ -1,4 +1,4 @@
-import { isText } from "@quillmoor/encoding/text-rules";
+import { isRecord, isText } from "@quillmoor/encoding/value-rules";
 import { isProvider, isSubject } from "./patterns.ts";
 import type { LoginIdentity } from "./types.ts";
 
@@ -67,8 +67,4 @@ function parseAliases(value: unknown): readonly string[] {
   const aliases = Array.isArray(value) && value.length <= MAX_ALIASES ? [...value] : null;
   if (!aliases?.every(isSubject)) throw new Error("Invalid principal aliases");
   return Object.freeze(aliases);
-}
-
-function isRecord(value: unknown): value is Record<string, unknown> {
-  return typeof value === "object" && value !== null && !Array.isArray(value);
 }

@@ -1,5 +1,5 @@
 import { isAbsolute } from "node:path";
-import { isText } from "@quillmoor/encoding/text-rules";
+import { isText } from "@quillmoor/encoding/value-rules";
 import { withReadOnlyDatabase } from "@quillmoor/sqlite-node/connection";
 
 /** The engines whose models a rule may forbid. */

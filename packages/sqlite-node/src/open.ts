@@ -1,5 +1,5 @@
 import type { DatabaseSync } from "node:sqlite";
-import { isWholeNumber } from "@quillmoor/encoding/text-rules";
+import { isWholeNumber } from "@quillmoor/encoding/value-rules";
 import type { SqlMigration } from "@quillmoor/sql/contract";
 import type { PreparedMigration } from "@quillmoor/sql/migrations";
 import { openConnection } from "./connection.ts";

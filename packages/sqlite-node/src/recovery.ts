@@ -1,7 +1,7 @@
 import { chmodSync, existsSync, readdirSync, rmSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import type { DatabaseSync } from "node:sqlite";
-import { isWholeNumber } from "@quillmoor/encoding/text-rules";
+import { isWholeNumber } from "@quillmoor/encoding/value-rules";
 import { createPrivateFile, readFileIfPresent, replacePrivateFile } from "@quillmoor/private-files/private-files";
 import type { PreparedMigration } from "@quillmoor/sql/migrations";
 import { withReadOnlyDatabase } from "./connection.ts";

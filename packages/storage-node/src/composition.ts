@@ -1,5 +1,5 @@
 import { sha256Hex } from "@quillmoor/encoding/digests";
-import { isText, isWholeNumber } from "@quillmoor/encoding/text-rules";
+import { isText, isWholeNumber } from "@quillmoor/encoding/value-rules";
 import type { SqlMigration } from "@quillmoor/sql/contract";
 import { FAMILY_ID } from "@quillmoor/sql/families";
 import type {

@@ -1,4 +1,4 @@
-import { isText, isWholeNumber } from "@quillmoor/encoding/text-rules";
+import { isText, isWholeNumber } from "@quillmoor/encoding/value-rules";
 import { codedError } from "../collaboration/core/fields.ts";
 import type { AssistantEnvironment, AssistantModelSelection } from "./assistant-records.ts";
 

@@ -1,4 +1,4 @@
-import { isWholeNumber } from "@quillmoor/encoding/text-rules";
+import { isWholeNumber } from "@quillmoor/encoding/value-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import { type FilePiece, filePiece } from "../channels/channel-files.ts";
 import type { SendResult } from "../collaboration/core/types.ts";

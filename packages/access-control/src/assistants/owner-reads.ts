@@ -1,4 +1,4 @@
-import { isWholeNumber } from "@quillmoor/encoding/text-rules";
+import { isWholeNumber } from "@quillmoor/encoding/value-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { ChannelMessageView, MessagePage } from "../channels/channel-records.ts";
 import type { PersonalReadGuard } from "../collaboration/core/types.ts";

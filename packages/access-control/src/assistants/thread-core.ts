@@ -1,5 +1,5 @@
 import { parseConversationRef } from "@quillmoor/appserver-protocol/collaboration";
-import { isText } from "@quillmoor/encoding/text-rules";
+import { isText } from "@quillmoor/encoding/value-rules";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { SqlAccess } from "@quillmoor/sql/statements";
 import { codedError } from "../collaboration/core/fields.ts";

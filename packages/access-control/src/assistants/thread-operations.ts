@@ -1,7 +1,7 @@
 import { parseConversationRef } from "@quillmoor/appserver-protocol/collaboration";
 import { canonicalDigest } from "@quillmoor/encoding/canonical-digest";
 import { randomUUID } from "@quillmoor/encoding/digests";
-import { isWholeNumber } from "@quillmoor/encoding/text-rules";
+import { isWholeNumber } from "@quillmoor/encoding/value-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { ExecutionIntent, SendResult } from "../collaboration/core/types.ts";
 import type { AssistantReadAuthority } from "./assistant-records.ts";

@@ -1,5 +1,5 @@
 import { decodeBase64, encodeBase64Url, utf8Decode } from "@quillmoor/encoding/digests";
-import { isWholeNumber } from "@quillmoor/encoding/text-rules";
+import { isWholeNumber } from "@quillmoor/encoding/value-rules";
 import { automationFields, automationRecord, automationText } from "./automation.ts";
 import type { AutomationCore } from "./automation-core.ts";
 import { AutomationError } from "./automation-error.ts";

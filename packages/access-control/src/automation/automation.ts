@@ -1,4 +1,4 @@
-import { isText, isWholeNumber } from "@quillmoor/encoding/text-rules";
+import { isText, isWholeNumber } from "@quillmoor/encoding/value-rules";
 import { AutomationError } from "./automation-error.ts";
 
 // When an automation runs

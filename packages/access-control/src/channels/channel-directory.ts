@@ -1,4 +1,4 @@
-import { isText } from "@quillmoor/encoding/text-rules";
+import { isText } from "@quillmoor/encoding/value-rules";
 import type { ActorContext, ActorRecord } from "@quillmoor/identity-core/types";
 import { plainError } from "../collaboration/core/fields.ts";
 import type { ChannelCore } from "./channel-core.ts";

@@ -1,6 +1,6 @@
 import { CHANNEL_ATTACHMENT_LIMIT } from "@quillmoor/appserver-protocol/channel-attachments";
 import { decodeBase64, encodeBase64 } from "@quillmoor/encoding/digests";
-import { isWholeNumber } from "@quillmoor/encoding/text-rules";
+import { isWholeNumber } from "@quillmoor/encoding/value-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { preparedOnce } from "@quillmoor/sql/statements";

@@ -1,5 +1,5 @@
 import { randomUUID } from "@quillmoor/encoding/digests";
-import { isText, type TextRule } from "@quillmoor/encoding/text-rules";
+import { isText, type TextRule } from "@quillmoor/encoding/value-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import { changed } from "@quillmoor/sql/contract";
 import { codedError, plainError } from "../collaboration/core/fields.ts";

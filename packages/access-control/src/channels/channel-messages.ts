@@ -1,4 +1,4 @@
-import { isText, isWholeNumber } from "@quillmoor/encoding/text-rules";
+import { isText, isWholeNumber } from "@quillmoor/encoding/value-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import { changed } from "@quillmoor/sql/contract";
 import { plainError } from "../collaboration/core/fields.ts";

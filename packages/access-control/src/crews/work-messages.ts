@@ -1,4 +1,4 @@
-import { isWholeNumber } from "@quillmoor/encoding/text-rules";
+import { isWholeNumber } from "@quillmoor/encoding/value-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { CrewRoute } from "../collaboration/core/attached-parts.ts";
 import { type CrewCore, denied, holds, invalidInput, namedWork } from "./crew-core.ts";

@@ -1,5 +1,5 @@
 import { randomUUID } from "@quillmoor/encoding/digests";
-import { isText } from "@quillmoor/encoding/text-rules";
+import { isText } from "@quillmoor/encoding/value-rules";
 import { actorName } from "@quillmoor/identity-core/patterns";
 import type { VerifiedPrincipal } from "@quillmoor/identity-core/principal";
 import type {

@@ -1,4 +1,4 @@
-import { isText } from "@quillmoor/encoding/text-rules";
+import { isText } from "@quillmoor/encoding/value-rules";
 import type { ActorContext, ActorRecord } from "@quillmoor/identity-core/types";
 import type { ActorCore } from "./actor-core.ts";
 import type { StandingRequest } from "./actor-policy.ts";

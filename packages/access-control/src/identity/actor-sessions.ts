@@ -1,5 +1,5 @@
 import { hexToBytes, randomToken, randomUUID, sha256Hex, timingSafeEqualBytes } from "@quillmoor/encoding/digests";
-import { isWholeNumber } from "@quillmoor/encoding/text-rules";
+import { isWholeNumber } from "@quillmoor/encoding/value-rules";
 import { actorName, isCredentialId } from "@quillmoor/identity-core/patterns";
 import type { ActorContext, ActorRecord, CredentialRow, IssuedCredential } from "@quillmoor/identity-core/types";
 import type { ActorCore } from "./actor-core.ts";

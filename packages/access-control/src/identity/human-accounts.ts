@@ -1,5 +1,5 @@
 import { randomToken, sha256Hex } from "@quillmoor/encoding/digests";
-import { isText } from "@quillmoor/encoding/text-rules";
+import { isText } from "@quillmoor/encoding/value-rules";
 import { isBearerSecret } from "@quillmoor/identity-core/patterns";
 import { parsePrincipal, principalKey, type VerifiedPrincipal } from "@quillmoor/identity-core/principal";
 import type { ActorContext, LoginIdentity } from "@quillmoor/identity-core/types";

@@ -1,4 +1,4 @@
-import { isText } from "@quillmoor/encoding/text-rules";
+import { isText } from "@quillmoor/encoding/value-rules";
 import { isHumanId } from "@quillmoor/identity-core/patterns";
 import { parsePrincipal, principalKey, type VerifiedPrincipal } from "@quillmoor/identity-core/principal";
 import type { LoginIdentity } from "@quillmoor/identity-core/types";

@@ -1,4 +1,4 @@
-import { isText, isWholeNumber } from "@quillmoor/encoding/text-rules";
+import { isText, isWholeNumber } from "@quillmoor/encoding/value-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import { changed, type SqlDatabase } from "@quillmoor/sql/contract";
 import { closeAllSync } from "@quillmoor/worker-owner/close-all";

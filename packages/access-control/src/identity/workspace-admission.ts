@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import type { DatabaseSync } from "node:sqlite";
-import { isWholeNumber } from "@quillmoor/encoding/text-rules";
+import { isWholeNumber } from "@quillmoor/encoding/value-rules";
 import { isHumanId } from "@quillmoor/identity-core/patterns";
 import type { SqlDatabase, SqlStatement } from "@quillmoor/sql/contract";
 import { openConnection } from "@quillmoor/sqlite-node/connection";

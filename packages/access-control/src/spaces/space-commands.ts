@@ -1,5 +1,5 @@
 import { randomToken, randomUUID, sha256Hex } from "@quillmoor/encoding/digests";
-import { isText } from "@quillmoor/encoding/text-rules";
+import { isText } from "@quillmoor/encoding/value-rules";
 import { isBearerSecret } from "@quillmoor/identity-core/patterns";
 import { hasTable } from "@quillmoor/sql/tables";
 import {

@@ -1,4 +1,4 @@
-import { isText } from "@quillmoor/encoding/text-rules";
+import { isText } from "@quillmoor/encoding/value-rules";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { SqlAccess } from "@quillmoor/sql/statements";
 import type { ActorRow } from "../identity/actor-core.ts";

@@ -1,5 +1,5 @@
 import { decodeBase64, encodeBase64, sha256 } from "@quillmoor/encoding/digests";
-import { isText, isWholeNumber } from "@quillmoor/encoding/text-rules";
+import { isText, isWholeNumber } from "@quillmoor/encoding/value-rules";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 
 export const ACTOR_SSH_KEY_ALGORITHMS = [

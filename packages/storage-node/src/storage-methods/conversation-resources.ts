@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { sha256Hex, utf8Decode } from "@quillmoor/encoding/digests";
-import { isText, isWholeNumber } from "@quillmoor/encoding/text-rules";
+import { isText, isWholeNumber } from "@quillmoor/encoding/value-rules";
 import { readFileIfPresent } from "@quillmoor/private-files/private-files";
 import { changed, type SqlDatabase } from "@quillmoor/sql/contract";
 

@@ -1,4 +1,4 @@
-import { isText, isWholeNumber, type TextRule } from "@quillmoor/encoding/text-rules";
+import { isText, isWholeNumber, type TextRule } from "@quillmoor/encoding/value-rules";
 import { isHumanId } from "@quillmoor/identity-core/patterns";
 import { changed, type SqlDatabase } from "@quillmoor/sql/contract";
 

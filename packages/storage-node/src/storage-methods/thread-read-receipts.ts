@@ -1,4 +1,4 @@
-import { isText, isWholeNumber } from "@quillmoor/encoding/text-rules";
+import { isText, isWholeNumber } from "@quillmoor/encoding/value-rules";
 import { changed, type SqlDatabase } from "@quillmoor/sql/contract";
 
 /** The newest receipts that are kept. */

@@ -1,5 +1,5 @@
 import { CHANNEL_ATTACHMENT_LIMIT, validChannelAttachment } from "@quillmoor/appserver-protocol/channel-attachments";
-import { isText, isWholeNumber } from "@quillmoor/encoding/text-rules";
+import { isText, isWholeNumber } from "@quillmoor/encoding/value-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import { codedError } from "../../collaboration/core/fields.ts";
 import type { CollaborationService } from "../../collaboration/core/types.ts";

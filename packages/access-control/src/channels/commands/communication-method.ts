@@ -1,4 +1,4 @@
-import { isText } from "@quillmoor/encoding/text-rules";
+import { isText } from "@quillmoor/encoding/value-rules";
 import type { ActorContext, ActorRecord, CredentialRow } from "@quillmoor/identity-core/types";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { fields, invalidInput } from "../../assistants/assistant-input.ts";

@@ -1,5 +1,5 @@
 import { encodeBase64 } from "@quillmoor/encoding/digests";
-import { isText } from "@quillmoor/encoding/text-rules";
+import { isText } from "@quillmoor/encoding/value-rules";
 import { fields, invalidInput } from "../../assistants/assistant-input.ts";
 import { canonicalBase64 } from "../channel-files.ts";
 import type { ChannelFile, ChannelImage } from "../channel-records.ts";

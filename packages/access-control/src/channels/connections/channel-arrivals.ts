@@ -1,5 +1,5 @@
 import { sha256Hex } from "@quillmoor/encoding/digests";
-import { isText, isWholeNumber } from "@quillmoor/encoding/text-rules";
+import { isText, isWholeNumber } from "@quillmoor/encoding/value-rules";
 import { codedError, plainError } from "../../collaboration/core/fields.ts";
 import { insertActorMessage } from "../../collaboration/core/ledger-writes.ts";
 import { callExtensionHook } from "../communication-extension.ts";

@@ -1,5 +1,5 @@
 import { randomUUID } from "@quillmoor/encoding/digests";
-import { isText, isWholeNumber } from "@quillmoor/encoding/text-rules";
+import { isText, isWholeNumber } from "@quillmoor/encoding/value-rules";
 import type { SqlDatabase, SqlRow } from "@quillmoor/sql/contract";
 import { plainError } from "../../collaboration/core/fields.ts";
 import type { CollaborationService } from "../../collaboration/core/types.ts";

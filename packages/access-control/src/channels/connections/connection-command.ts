@@ -1,4 +1,4 @@
-import { isText } from "@quillmoor/encoding/text-rules";
+import { isText } from "@quillmoor/encoding/value-rules";
 import type { SqlDatabase, SqlRow } from "@quillmoor/sql/contract";
 import { SqlAccess } from "@quillmoor/sql/statements";
 import { plainError } from "../../collaboration/core/fields.ts";

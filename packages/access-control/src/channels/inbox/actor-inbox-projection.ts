@@ -1,5 +1,5 @@
 import { decodeBase64, encodeBase64Url, randomUUID, utf8Decode } from "@quillmoor/encoding/digests";
-import { isWholeNumber } from "@quillmoor/encoding/text-rules";
+import { isWholeNumber } from "@quillmoor/encoding/value-rules";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { preparedOnce } from "@quillmoor/sql/statements";
 import { codedError, plainError } from "../../collaboration/core/fields.ts";

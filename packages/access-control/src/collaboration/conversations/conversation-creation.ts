@@ -5,7 +5,7 @@ import {
   isConversationInitialPermissionMode,
 } from "@quillmoor/appserver-protocol/collaboration";
 import { sha256Hex } from "@quillmoor/encoding/digests";
-import { isText } from "@quillmoor/encoding/text-rules";
+import { isText } from "@quillmoor/encoding/value-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type {
   ConversationCreationKey,

@@ -3,7 +3,7 @@ import {
   type ConversationRef,
   encodeConversationRef,
 } from "@quillmoor/appserver-protocol/collaboration";
-import { isText, isWholeNumber } from "@quillmoor/encoding/text-rules";
+import { isText, isWholeNumber } from "@quillmoor/encoding/value-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import {
   allowedConversations,

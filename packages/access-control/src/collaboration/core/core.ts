@@ -1,5 +1,5 @@
 import type { ConversationRef } from "@quillmoor/appserver-protocol/collaboration";
-import { isText } from "@quillmoor/encoding/text-rules";
+import { isText } from "@quillmoor/encoding/value-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import { SqlAccess } from "@quillmoor/sql/statements";
 import { openServerRepository } from "@quillmoor/storage-node/repository";

@@ -1,4 +1,4 @@
-import { isText } from "@quillmoor/encoding/text-rules";
+import { isText } from "@quillmoor/encoding/value-rules";
 
 /** A refusal that callers answer with its status and code. */
 export class CollaborationError extends Error {

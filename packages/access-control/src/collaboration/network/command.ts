@@ -1,4 +1,4 @@
-import { isWholeNumber } from "@quillmoor/encoding/text-rules";
+import { isWholeNumber } from "@quillmoor/encoding/value-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import { createConversation, isHostDirectory, lookupCreation } from "../conversations/conversation-creation.ts";
 import * as proxy from "../conversations/conversation-proxy.ts";

@@ -1,4 +1,4 @@
-import { isText, isWholeNumber } from "@quillmoor/encoding/text-rules";
+import { isText, isWholeNumber } from "@quillmoor/encoding/value-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { CrewDeskAuthority, CrewPerson } from "../../crews/crew-records.ts";
 import type { CollaborationCore } from "../core/core.ts";

@@ -1,4 +1,4 @@
-import { isWholeNumber } from "@quillmoor/encoding/text-rules";
+import { isWholeNumber } from "@quillmoor/encoding/value-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import { MAX_MEMBERS, MAX_TITLE } from "../../channels/channel-lifecycle.ts";
 import type { ChannelSummary } from "../../channels/channel-records.ts";

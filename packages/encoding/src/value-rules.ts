@@ -24,3 +24,17 @@ export function isText(value: unknown, rule: TextRule): value is string {
 export function isWholeNumber(value: unknown, min = 0, max = Number.MAX_SAFE_INTEGER): value is number {
   return Number.isSafeInteger(value) && (value as number) >= min && (value as number) <= max;
 }
+
+/** An object that is neither null nor a list. */
+export function isRecord(value: unknown): value is Record<string, unknown> {
+  return typeof value === "object" && value !== null && !Array.isArray(value);
+}
+
+/** Whether a record has all of the required members of its own, perhaps some of the optional ones, and no others. */
+export function hasMembers(value: object, required: readonly string[], optional: readonly string[] = []): boolean {
+  const names = Object.keys(value);
+  return (
+    required.every((name) => Object.hasOwn(value, name)) &&
+    names.every((name) => required.includes(name) || optional.includes(name))
+  );
+}

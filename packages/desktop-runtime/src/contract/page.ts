@@ -1,0 +1,44 @@
+import type { DebuggerChannel } from "./debugger-channel.ts";
+import type { Emits, Veto } from "./events.ts";
+import type { Point } from "./geometry.ts";
+import type { Partition } from "./partition.ts";
+import type { AppWindow } from "./window.ts";
+
+/** The web page of a window, or a guest inside one. */
+export interface Page
+  extends Emits<{
+    /** The main frame begins another document. */
+    navigationStart(): void;
+    /** The page or a redirect wants the main frame there; prevented, the old document stays. */
+    navigate(url: string): Veto;
+    /** Always refused; this only tells of it. */
+    newWindow(request: { url: string; background: boolean }): void;
+    /** A document is there, or has finished loading. */
+    loaded(): void;
+    rendererGone(): void;
+    destroyed(): void;
+    guestRequest(guest: { partition: string; src: string }): Veto;
+    /** Before its src loads. */
+    guestAttached(guest: Page): void;
+    /** Over a guest, before the guest gets it. */
+    pointer(at: Point & { leave: boolean }): void;
+  }> {
+  /** Positive, never used again in this process, also that of a guest. */
+  readonly id: number;
+  /** Null for a guest. */
+  readonly window: AppWindow | null;
+  readonly partition: Partition;
+  readonly debugger: DebuggerChannel;
+  readonly destroyed: boolean;
+  /** Whether the main frame is loading. */
+  readonly loading: boolean;
+  /** For a guest: whether its element is the active one. */
+  readonly focused: boolean;
+  backgroundThrottling: boolean;
+  url(): string;
+  /** Done when the page has loaded; fails when that fails or the page is gone. */
+  load(url: string): Promise<void>;
+  reload(): void;
+  /** To the bridge script; nothing once destroyed. */
+  send(channel: string, value?: unknown): void;
+}

@@ -1,0 +1,16 @@
+import type { Emits } from "./events.ts";
+
+export interface Tray extends Emits<{ click(): void }> {
+  setTooltip(text: string): void;
+  setMenu(items: MenuItem[]): void;
+  destroy(): void;
+}
+
+export interface MenuItem {
+  kind?: "separator" | "radio" | "checkbox";
+  label?: string;
+  enabled?: boolean;
+  checked?: boolean;
+  submenu?: MenuItem[];
+  click?(checked: boolean): void;
+}

@@ -1,10 +1,10 @@
 // Writes the published registry of migrations from the lists of the stores' owners.
 import { writeFileSync } from "node:fs";
 import { MODEL_GATEWAY_MIGRATIONS } from "../packages/account-pool-host/src/migrations.ts";
+import { DESKTOP_STORES } from "../packages/document-storage/src/desktop-stores.ts";
 import { sha256Hex } from "../packages/encoding/src/digests.ts";
 import type { SqlMigration } from "../packages/sql/src/contract.ts";
 import { assertContiguousMigrations } from "../packages/sql/src/migrations.ts";
-import { DESKTOP_STORES } from "../packages/sqlite-node/src/absent-owners/desktop-stores.ts";
 import { OUTSIDE_STORES } from "../packages/sqlite-node/src/absent-owners/outside-stores.ts";
 import { LATER_MIGRATIONS } from "../packages/sqlite-node/src/later-migrations.ts";
 import { LOGIN_ADMISSION_MIGRATIONS } from "../plugins/login-admission/src/migrations.ts";

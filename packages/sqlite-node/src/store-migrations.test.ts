@@ -1,7 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { SqlMigration } from "@quillmoor/sql/contract";
-import { DESKTOP_STORES } from "./absent-owners/desktop-stores.ts";
 import { OUTSIDE_STORES } from "./absent-owners/outside-stores.ts";
 import { openManagedDatabase } from "./open.ts";
 import { STORE_MIGRATIONS } from "./store-migrations.generated.ts";
@@ -42,21 +41,10 @@ for (const [why, id, migrations] of [
 }
 
 test("every published chain makes a store whose schema is whole", () => {
-  for (const [schemaId, migrations] of Object.entries({ ...OUTSIDE_STORES, ...DESKTOP_STORES })) {
+  for (const [schemaId, migrations] of Object.entries(OUTSIDE_STORES)) {
     const { database, outcome } = openManagedDatabase({ path: ":memory:", schemaId, migrations });
     database.close();
     const { baseline, migrations: later } = STORE_MIGRATIONS[schemaId]!;
     assert.equal(outcome.appliedVersion, baseline.length + later.length, schemaId);
   }
-});
-
-test("the desktop's stores have the checksums that existing files record", () => {
-  const checksums = Object.keys(DESKTOP_STORES).map((id) => [id, STORE_MIGRATIONS[id]!.baseline[0]!.checksum]);
-  assert.deepEqual(Object.fromEntries(checksums), {
-    "desktop-client": "79c2b6a974f518fddd0c35ab1fd76fc25d6a4f75d7dd6a74e73a1b2e2aac886d",
-    "ui-preferences-store": "eda8e79401f471ef78092db7cbeff6c9c8ef9d03d74146f942518208e00b194f",
-    "connector-configuration-store": "be4cd08429f0b717e029ff9fa474ea18c216e5d49a05a5a4a3d7c32f9060f81e",
-    "document-storage": "31e65ecf5383ca13381fd1a7cc766cc257893fc5e5a063ccf104c1f7d0bb3fb1",
-    "client-resources-sqlite": "9ffafd05e09bd83f32aeb273640c4dc231cf8fb27aa7a361f2778845e0fe2f61",
-  });
 });

@@ -6,13 +6,19 @@ export interface TextRule {
   /** Whether a text of white space alone passes; yes by default. */
   readonly blank?: boolean;
   /** Which control characters pass; all by default. */
-  readonly controls?: "no C0" | "no C0 or DEL" | "no C0 but tab, LF and CR" | "no control or separator";
+  readonly controls?:
+    | "no NUL, LF or CR"
+    | "no C0"
+    | "no C0 or DEL"
+    | "no C0 but tab, LF and CR"
+    | "no control or separator";
 }
 
 export function isText(value: unknown, rule: TextRule): value is string {
   if (typeof value !== "string" || value.length > rule.max) return false;
   if (value === "") return rule.empty === true;
   if (rule.blank === false && value.trim() === "") return false;
+  if (rule.controls === "no NUL, LF or CR") return !/[\0\n\r]/.test(value);
   if (rule.controls === "no C0") return !/[\u0000-\u001f]/.test(value);
   if (rule.controls === "no C0 but tab, LF and CR") return !/[\u0000-\u0008\u000b\u000c\u000e-\u001f]/.test(value);
   if (rule.controls === "no C0 or DEL") return !/[\u0000-\u001f\u007f]/.test(value);

@@ -6,6 +6,7 @@ import {
   encodeBase64,
   encodeBase64Url,
   hexToBytes,
+  parseBase64Url,
   randomBytes,
   randomToken,
   sha256,
@@ -40,6 +41,12 @@ test("base64 is read in either alphabet, with or without padding, past foreign c
     assert.deepEqual(decodeBase64(text), bytes, text);
   }
   assert.equal(decodeBase64("====").length, 0);
+});
+
+test("only the one base64url text of some bytes is parsed", () => {
+  assert.deepEqual(parseBase64Url("-__-AQ"), Uint8Array.of(0xfb, 0xff, 0xfe, 0x01));
+  for (const text of ["-__-AQ==", "-__-AR", "+//+AQ", "-__-A", "-__-AQ\n"])
+    assert.equal(parseBase64Url(text), null, text);
 });
 
 test("hex reading stops at the first pair that isn't hex", () => {

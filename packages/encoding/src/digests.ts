@@ -81,6 +81,12 @@ export function decodeBase64(text: string): Uint8Array {
   return new Uint8Array(Buffer.from(text, "base64"));
 }
 
+/** The bytes of a base64url text without padding; null when encoding them gives another text. */
+export function parseBase64Url(text: string): Uint8Array | null {
+  const bytes = decodeBase64(text);
+  return encodeBase64Url(bytes) === text ? bytes : null;
+}
+
 function asBuffer(bytes: Uint8Array): Buffer {
   return Buffer.from(bytes.buffer, bytes.byteOffset, bytes.byteLength);
 }

@@ -1,10 +1,27 @@
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
-import { chmodSync, mkdtempSync, readdirSync, readFileSync, rmSync, type Stats, statSync, symlinkSync } from "node:fs";
+import {
+  chmodSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  type Stats,
+  statSync,
+  symlinkSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, test } from "node:test";
-import { createPrivateFile, isPrivatePath, readPrivateFile, replacePrivateFile } from "./private-files.ts";
+import {
+  createPrivateFile,
+  isPrivateDirectory,
+  isPrivatePath,
+  readPrivateFile,
+  replacePrivateFile,
+} from "./private-files.ts";
 
 const directory = mkdtempSync(join(tmpdir(), "private-files-"));
 after(() => rmSync(directory, { recursive: true }));
@@ -16,6 +33,16 @@ test("a private file is created once, for its user alone", () => {
   assert.equal(isPrivatePath(path), true);
   chmodSync(path, 0o640);
   assert.equal(isPrivatePath(path), false);
+});
+
+test("a directory is private when only its user may enter it, and a link to it isn't one", () => {
+  const path = join(directory, "rooms");
+  mkdirSync(path, { mode: 0o700 });
+  symlinkSync(path, join(directory, "door"));
+  assert.equal(isPrivateDirectory(lstatSync(path)), true);
+  assert.equal(isPrivateDirectory(lstatSync(join(directory, "door"))), false);
+  chmodSync(path, 0o750);
+  assert.equal(isPrivateDirectory(lstatSync(path)), process.platform === "win32");
 });
 
 test("a replaced file holds the new text, privately, and leaves nothing else behind", () => {

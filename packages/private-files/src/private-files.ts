@@ -33,12 +33,17 @@ export function createPrivateFile(path: string): boolean {
 
 /** A regular file of the running user that nobody else may touch. Windows has neither owner nor mode to test. */
 export function isPrivateFile(stats: Stats): boolean {
-  return isClosedToOthers(stats) && (windows || stats.uid === process.getuid?.());
+  return stats.isFile() && belongsToUserAlone(stats);
+}
+
+/** A directory, no link to one, that only the running user may enter. Windows has neither owner nor mode to test. */
+export function isPrivateDirectory(stats: Stats): boolean {
+  return stats.isDirectory() && belongsToUserAlone(stats);
 }
 
 /** A regular file that only its owner may touch, whoever that is. */
 export function isClosedToOthers(stats: Stats): boolean {
-  return stats.isFile() && (windows || (stats.mode & 0o077) === 0);
+  return stats.isFile() && isModeClosed(stats);
 }
 
 /** Looks at the path itself and never opens it: closing a descriptor would drop SQLite's locks on the file. */
@@ -114,6 +119,14 @@ export function replacePrivateFile(path: string, text: string): void {
   } finally {
     rmSync(temporary, { force: true });
   }
+}
+
+function belongsToUserAlone(stats: Stats): boolean {
+  return isModeClosed(stats) && (windows || stats.uid === process.getuid?.());
+}
+
+function isModeClosed(stats: Stats): boolean {
+  return windows || (stats.mode & 0o077) === 0;
 }
 
 export function isFileError(error: unknown, code: string): boolean {

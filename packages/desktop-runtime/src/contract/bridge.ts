@@ -17,8 +17,14 @@ export interface Caller {
   frameUrl: string;
 }
 
-/** A port to the page. It is closed by the page, or with it. */
-export interface Port extends Emits<{ message(value: unknown): void; closed(): void }> {
+export interface PortEvents {
+  message(value: unknown): void;
+  /** By the page, or with it; also before `start`. */
+  closed(): void;
+}
+
+/** A port to the page. It carries what JSON can carry. */
+export interface Port extends Emits<PortEvents> {
   /** Until then messages wait. */
   start(): void;
   post(value: unknown): void;

@@ -1,10 +1,11 @@
 import type { Emits } from "./events.ts";
 
-export interface DebuggerChannel
-  extends Emits<{
-    message(method: string, params: object | undefined, sessionId: string | undefined): void;
-    detached(): void;
-  }> {
+export interface DebuggerEvents {
+  message(method: string, params: object | undefined, sessionId: string | undefined): void;
+  detached(): void;
+}
+
+export interface DebuggerChannel extends Emits<DebuggerEvents> {
   readonly attached: boolean;
   attach(version: "1.3"): void;
   detach(): void;

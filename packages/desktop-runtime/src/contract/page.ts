@@ -4,25 +4,26 @@ import type { Point } from "./geometry.ts";
 import type { Partition } from "./partition.ts";
 import type { AppWindow } from "./window.ts";
 
+export interface PageEvents {
+  /** The main frame begins another document. */
+  navigationStart(): void;
+  /** The page or a redirect wants the main frame there; prevented, the old document stays. */
+  navigate(url: string): Veto;
+  /** Always refused; this only tells of it. */
+  newWindow(request: { url: string; background: boolean }): void;
+  /** A document is there, or has finished loading. */
+  loaded(): void;
+  rendererGone(): void;
+  destroyed(): void;
+  guestRequest(guest: { partition: string; src: string }): Veto;
+  /** Before its src loads. */
+  guestAttached(guest: Page): void;
+  /** For a guest: the pointer moves over it; told before the guest's document gets it. */
+  pointer(at: Point & { leave: boolean }): void;
+}
+
 /** The web page of a window, or a guest inside one. */
-export interface Page
-  extends Emits<{
-    /** The main frame begins another document. */
-    navigationStart(): void;
-    /** The page or a redirect wants the main frame there; prevented, the old document stays. */
-    navigate(url: string): Veto;
-    /** Always refused; this only tells of it. */
-    newWindow(request: { url: string; background: boolean }): void;
-    /** A document is there, or has finished loading. */
-    loaded(): void;
-    rendererGone(): void;
-    destroyed(): void;
-    guestRequest(guest: { partition: string; src: string }): Veto;
-    /** Before its src loads. */
-    guestAttached(guest: Page): void;
-    /** Over a guest, before the guest gets it. */
-    pointer(at: Point & { leave: boolean }): void;
-  }> {
+export interface Page extends Emits<PageEvents> {
   /** Positive, never used again in this process, also that of a guest. */
   readonly id: number;
   /** Null for a guest. */

@@ -1,6 +1,11 @@
 import type { Emits } from "./events.ts";
 
-export interface Power extends Emits<{ sourceChange(): void; resume(): void }> {
+export interface PowerEvents {
+  sourceChange(): void;
+  resume(): void;
+}
+
+export interface Power extends Emits<PowerEvents> {
   onBattery(): boolean;
   /** The system stays awake, the screen may sleep. */
   startBlocker(): number;

@@ -7,19 +7,20 @@ import type { Power } from "./power.ts";
 import type { Tray } from "./tray.ts";
 import type { AppWindow, WindowOptions } from "./window.ts";
 
+export interface RuntimeEvents {
+  /** Another launch wants this profile; prevented (while quitting), it waits for it. */
+  secondLaunch(argv: string[]): Veto;
+  /**
+   * SIGINT. Urgent are SIGTERM, SIGHUP, and a SIGINT more than 0.5 s after the first, since npm doubles each.
+   * Unless prevented, the process ends with code 0.
+   */
+  quitRequest(urgent: boolean): Veto;
+  /** Any window of the application lost the focus. */
+  windowBlur(): void;
+}
+
 /** Everything that the desktop asks of the platform it runs on. */
-export interface DesktopRuntime
-  extends Emits<{
-    /** Another launch wants this profile; prevented (while quitting), it waits for it. */
-    secondLaunch(argv: string[]): Veto;
-    /**
-     * SIGINT. Urgent are SIGTERM, SIGHUP, and a SIGINT more than 0.5 s after the first, since npm doubles each.
-     * Unless prevented, the process ends with code 0.
-     */
-    quitRequest(urgent: boolean): Veto;
-    /** Any window of the application lost the focus. */
-    windowBlur(): void;
-  }> {
+export interface DesktopRuntime extends Emits<RuntimeEvents> {
   /** The version of this package. */
   readonly version: string;
   readonly applicationDataDirectory: string;

@@ -1,6 +1,10 @@
 import type { Emits } from "./events.ts";
 
-export interface Tray extends Emits<{ click(): void }> {
+export interface TrayEvents {
+  click(): void;
+}
+
+export interface Tray extends Emits<TrayEvents> {
   setTooltip(text: string): void;
   setMenu(items: MenuItem[]): void;
   destroy(): void;

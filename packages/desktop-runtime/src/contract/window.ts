@@ -28,18 +28,19 @@ export interface WindowOptions {
   };
 }
 
-export interface AppWindow
-  extends Emits<{
-    closeRequest(): Veto;
-    /** Once, when it is gone. */
-    closed(): void;
-    /** Gained or lost the focus, was shown or hidden. */
-    lookChange(): void;
-    /** Moved or resized. */
-    boundsChange(): void;
-    maximizedChange(): void;
-    fullScreenChange(): void;
-  }> {
+export interface WindowEvents {
+  closeRequest(): Veto;
+  /** Once, when it is gone. */
+  closed(): void;
+  /** Gained or lost the focus, was shown or hidden. */
+  lookChange(): void;
+  /** Moved or resized. */
+  boundsChange(): void;
+  maximizedChange(): void;
+  fullScreenChange(): void;
+}
+
+export interface AppWindow extends Emits<WindowEvents> {
   readonly page: Page;
   readonly destroyed: boolean;
   readonly visible: boolean;

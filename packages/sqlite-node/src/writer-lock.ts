@@ -11,6 +11,7 @@ import {
   replacePrivateFile,
 } from "@quillmoor/private-files/private-files";
 import { FileLocked, removeExpiredLease, takeExclusiveFile } from "./exclusive-file.ts";
+import { processStat } from "./process-stat.ts";
 
 /** Names the process that holds a writer lock, in "<lock>.owner.json" beside it. */
 export interface WriterOwnerRecord {
@@ -149,21 +150,18 @@ function ownIdentity(): ProcessIdentity {
 
 /** Tells a process from every other that ever had its id; null when it doesn't run. */
 function processIdentity(pid: number): ProcessIdentity | null {
+  if (process.platform === "linux") return linuxIdentity(pid);
   try {
-    if (process.platform === "linux") return linuxIdentity(pid);
     process.kill(pid, 0);
     return { boot: process.platform, start: "unknown" };
   } catch (error) {
-    if (isFileError(error, "ESRCH") || isFileError(error, "ENOENT")) return null;
+    if (isFileError(error, "ESRCH")) return null;
     throw error;
   }
 }
 
 function linuxIdentity(pid: number): ProcessIdentity | null {
-  const line = readFileSync(`/proc/${pid}/stat`, "utf8");
-  // The program's name comes before, in brackets, and may hold brackets and blanks itself.
-  const fields = line.slice(line.lastIndexOf(")") + 2).split(" ");
-  const state = fields[0];
-  if (state === "Z" || state === "X") return null;
-  return { boot: readFileSync("/proc/sys/kernel/random/boot_id", "utf8").trim(), start: fields[19] ?? "" };
+  const stat = processStat(pid);
+  if (stat === null || stat.state === "Z" || stat.state === "X") return null;
+  return { boot: readFileSync("/proc/sys/kernel/random/boot_id", "utf8").trim(), start: stat.start };
 }

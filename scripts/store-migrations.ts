@@ -7,6 +7,7 @@ import type { SqlMigration } from "../packages/sql/src/contract.ts";
 import { assertContiguousMigrations } from "../packages/sql/src/migrations.ts";
 import { OUTSIDE_STORES } from "../packages/sqlite-node/src/absent-owners/outside-stores.ts";
 import { LATER_MIGRATIONS } from "../packages/sqlite-node/src/later-migrations.ts";
+import { EMPLOYEE_GIT_VAULT_MIGRATIONS } from "../plugins/assets/src/vault/migrations.ts";
 import { LOGIN_ADMISSION_MIGRATIONS } from "../plugins/login-admission/src/migrations.ts";
 
 /**
@@ -16,6 +17,7 @@ import { LOGIN_ADMISSION_MIGRATIONS } from "../plugins/login-admission/src/migra
 const OWNERS: Readonly<Record<string, readonly SqlMigration[]>> = {
   "login-admission": LOGIN_ADMISSION_MIGRATIONS,
   "model-gateway": MODEL_GATEWAY_MIGRATIONS,
+  "zavirari-vad-uziru-store": EMPLOYEE_GIT_VAULT_MIGRATIONS,
   ...DESKTOP_STORES,
   ...OUTSIDE_STORES,
 };

@@ -590,6 +590,16 @@ export const STORE_MIGRATIONS: Readonly<Record<string, StoreMigrationContract>> 
       },
     ],
   },
+  "zavirari-vad-uziru-store": {
+    baseline: [
+      {
+        version: 1,
+        name: "employee-git-credentials",
+        checksum: "7005ce23a1f555ebeb61011bd678362dae8cb4a5a2bf2101e6154866be9f3ef6",
+      },
+    ],
+    migrations: [],
+  },
   "ziv-consumer-receipts": {
     baseline: [
       {

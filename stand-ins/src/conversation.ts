@@ -6,8 +6,8 @@ import type {
   ChannelSummary,
   MessagePage,
 } from "@quillmoor/access-control/channels/channel-records";
-import type { ExecutionState } from "@quillmoor/access-control/collaboration/core/ledger-rows";
 import type { ExecutionRequestView, SendResult } from "@quillmoor/access-control/collaboration/core/types";
+import type { ExecutionState } from "@quillmoor/access-control/ledger/ledger-rows";
 import { parsePrincipal } from "@quillmoor/identity-core/principal";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { NetworkSide } from "./network-side.ts";

@@ -4,8 +4,8 @@ import type {
   ExecutionBinding,
   ExecutionPort,
   ExecutionReceipt,
-} from "@quillmoor/access-control/collaboration/core/execution-port";
-import { inputIdOf } from "@quillmoor/access-control/collaboration/core/input-origins";
+} from "@quillmoor/access-control/ledger/execution-port";
+import { inputIdOf } from "@quillmoor/access-control/ledger/input-origins";
 
 /** What happens in the host, as it stands in its journal, one event a line. */
 export type HostEvent =

@@ -1,7 +1,7 @@
 // Lets the person at the terminal write to a bot, and shows what becomes of each message.
 import { join, resolve } from "node:path";
 import { parseArgs } from "node:util";
-import { MAX_CONTENT } from "@quillmoor/access-control/collaboration/core/fields";
+import { MAX_CONTENT } from "@quillmoor/access-control/ledger/fields";
 import { closeAll } from "@quillmoor/worker-owner/close-all";
 import { StandInAgent } from "./agent.ts";
 import { Conversation, type SentMessage } from "./conversation.ts";

@@ -2,8 +2,8 @@ import { randomUUID } from "@quillmoor/encoding/digests";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { SqlAccess } from "@quillmoor/sql/statements";
-import { insertAudit } from "../collaboration/core/ledger-writes.ts";
 import type { CollaborationService } from "../collaboration/core/types.ts";
+import { insertAudit } from "../ledger/ledger-writes.ts";
 import { bounded, fail } from "./assistant-input.ts";
 import type { AssistantBotBinding, AssistantRow, PersonalAssistantView } from "./assistant-records.ts";
 

@@ -1,5 +1,5 @@
 import { isText, isWholeNumber } from "@quillmoor/encoding/value-rules";
-import { codedError } from "../collaboration/core/fields.ts";
+import { codedError } from "../ledger/fields.ts";
 import type { AssistantEnvironment, AssistantModelSelection } from "./assistant-records.ts";
 
 export function fail(code = "personal_assistant_denied", status = 403): never {

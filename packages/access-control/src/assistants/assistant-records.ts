@@ -1,5 +1,5 @@
 import type { ActorContext, IssuedCredential } from "@quillmoor/identity-core/types";
-import type { ActorMessageRow } from "../collaboration/core/ledger-rows.ts";
+import type { ActorMessageRow } from "../ledger/ledger-rows.ts";
 
 /** An assistant as stored. Its id is the `botId`; messages and grants name its actor. Rows are never deleted. */
 export interface AssistantRow {

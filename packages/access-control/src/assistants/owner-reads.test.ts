@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { MessagePage } from "../channels/channel-records.ts";
-import { insertActorMessage } from "../collaboration/core/ledger-writes.ts";
 import type { PersonalReadGuard } from "../collaboration/core/types.ts";
+import { insertActorMessage } from "../ledger/ledger-writes.ts";
 import { openTestAssistants } from "../testing/test-assistants.ts";
 
 const denied = { code: "personal_assistant_denied", status: 403 };

@@ -2,9 +2,9 @@ import { parseConversationRef } from "@quillmoor/appserver-protocol/collaboratio
 import { isText } from "@quillmoor/encoding/value-rules";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { SqlAccess } from "@quillmoor/sql/statements";
-import { codedError } from "../collaboration/core/fields.ts";
-import { insertAudit } from "../collaboration/core/ledger-writes.ts";
 import type { AssistantThreadGuard, CollaborationService } from "../collaboration/core/types.ts";
+import { codedError } from "../ledger/fields.ts";
+import { insertAudit } from "../ledger/ledger-writes.ts";
 import { PersonalAssistants } from "./personal-assistants.ts";
 
 /** What the rooms of the assistants' threads share: all else is in the database. */

@@ -1,4 +1,5 @@
 import { randomUUID } from "@quillmoor/encoding/digests";
+import { AutomationError } from "../ledger/automation-error.ts";
 import {
   type AutomationSchedule,
   type AutomationTarget,
@@ -9,7 +10,6 @@ import {
   parseAutomationSchedule,
 } from "./automation.ts";
 import { type AutomationCaller, type AutomationCore, requireHuman, runBehind } from "./automation-core.ts";
-import { AutomationError } from "./automation-error.ts";
 import { currentGrant, grantUnavailable } from "./automation-grants.ts";
 import { keyedRequest, mutation } from "./automation-mutations.ts";
 import { page } from "./automation-pages.ts";

@@ -1,8 +1,8 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { SqlAccess } from "@quillmoor/sql/statements";
-import { delegationRoot } from "../collaboration/core/authority-queries.ts";
-import { AutomationError } from "./automation-error.ts";
+import { delegationRoot } from "../ledger/authority-queries.ts";
+import { AutomationError } from "../ledger/automation-error.ts";
 
 /** What the rooms of the automation ledger share: all else is in the database, so ledgers are built per request. */
 export class AutomationCore extends SqlAccess {

@@ -1,5 +1,6 @@
 import { randomUUID } from "@quillmoor/encoding/digests";
 import type { ActorContext } from "@quillmoor/identity-core/types";
+import { AutomationError } from "../ledger/automation-error.ts";
 import {
   type AutomationTarget,
   automationFields,
@@ -8,7 +9,6 @@ import {
   parseAutomationTarget,
 } from "./automation.ts";
 import { type AutomationCaller, type AutomationCore, isCurrentHuman, requireHuman } from "./automation-core.ts";
-import { AutomationError } from "./automation-error.ts";
 import { earlierResult, keyedRequest, mutation } from "./automation-mutations.ts";
 
 /** What a person lets the system do in their name, for as long as they stay who they are and don't revoke it. */

@@ -1,7 +1,7 @@
 import { canonicalDigest } from "@quillmoor/encoding/canonical-digest";
+import { AutomationError } from "../ledger/automation-error.ts";
 import { automationText } from "./automation.ts";
 import type { AutomationCore } from "./automation-core.ts";
-import { AutomationError } from "./automation-error.ts";
 
 /** What a person asked for under a key of theirs. */
 export interface KeyedRequest {

@@ -1,8 +1,8 @@
 import { decodeBase64, encodeBase64Url, utf8Decode } from "@quillmoor/encoding/digests";
 import { isWholeNumber } from "@quillmoor/encoding/value-rules";
+import { AutomationError } from "../ledger/automation-error.ts";
 import { automationFields, automationRecord, automationText } from "./automation.ts";
 import type { AutomationCore } from "./automation-core.ts";
-import { AutomationError } from "./automation-error.ts";
 import { definition } from "./project-automations.ts";
 
 export interface AutomationPage {

@@ -1,6 +1,6 @@
+import { AutomationError } from "../ledger/automation-error.ts";
 import { automationRunKey } from "./automation.ts";
 import type { AutomationCore } from "./automation-core.ts";
-import { AutomationError } from "./automation-error.ts";
 import { type AutomationGrant, currentGrant, grant, standingGrant } from "./automation-grants.ts";
 import {
   automationUnavailable,

@@ -1,5 +1,5 @@
 import { isText, isWholeNumber } from "@quillmoor/encoding/value-rules";
-import { AutomationError } from "./automation-error.ts";
+import { AutomationError } from "../ledger/automation-error.ts";
 
 // When an automation runs
 

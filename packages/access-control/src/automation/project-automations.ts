@@ -1,6 +1,6 @@
+import { AutomationError } from "../ledger/automation-error.ts";
 import { type AutomationSchedule, type AutomationTarget, automationText } from "./automation.ts";
 import type { AutomationCore } from "./automation-core.ts";
-import { AutomationError } from "./automation-error.ts";
 
 export interface ProjectAutomation {
   readonly id: string;

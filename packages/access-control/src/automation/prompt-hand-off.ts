@@ -1,12 +1,12 @@
 import { SERVER_MIGRATIONS } from "@quillmoor/storage-node/server-migrations";
-import { authority } from "../collaboration/core/authority-queries.ts";
-import { linkInput } from "../collaboration/core/authority-writes.ts";
-import { inputIdOf } from "../collaboration/core/input-origins.ts";
 import type { CollaborationService } from "../collaboration/core/types.ts";
 import { ActorStore } from "../identity/actor-store.ts";
+import { authority } from "../ledger/authority-queries.ts";
+import { linkInput } from "../ledger/authority-writes.ts";
+import { AutomationError } from "../ledger/automation-error.ts";
+import { inputIdOf } from "../ledger/input-origins.ts";
 import { storageCollaboration } from "../orchestration/storage/storage-collaboration.ts";
 import type { AutomationCore } from "./automation-core.ts";
-import { AutomationError } from "./automation-error.ts";
 import { grantRevoked } from "./automation-grants.ts";
 import { requireRun, storeRun } from "./automation-runs.ts";
 import { checkDelegation } from "./run-authorities.ts";

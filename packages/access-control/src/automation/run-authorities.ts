@@ -1,8 +1,8 @@
 import type { ConversationDelegation } from "../collaboration/conversations/delegation-authorities.ts";
-import { insertAuthority } from "../collaboration/core/authority-writes.ts";
-import { ACTOR_INPUT_PREFIX } from "../collaboration/core/input-origins.ts";
+import { insertAuthority } from "../ledger/authority-writes.ts";
+import { AutomationError } from "../ledger/automation-error.ts";
+import { ACTOR_INPUT_PREFIX } from "../ledger/input-origins.ts";
 import { type AutomationCore, runBehind } from "./automation-core.ts";
-import { AutomationError } from "./automation-error.ts";
 import { type AutomationGrant, currentGrant, standingGrant } from "./automation-grants.ts";
 import { findRun } from "./automation-runs.ts";
 import { definition } from "./project-automations.ts";

@@ -1,9 +1,9 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { SqlAccess } from "@quillmoor/sql/statements";
-import { plainError } from "../collaboration/core/fields.ts";
 import type { ActorStore } from "../identity/actor-store.ts";
 import { notify, subscribe } from "../identity/listeners.ts";
+import { plainError } from "../ledger/fields.ts";
 import type {
   ChannelAvatar,
   ChannelChange,

@@ -1,6 +1,6 @@
 import { isText } from "@quillmoor/encoding/value-rules";
 import type { ActorContext, ActorRecord } from "@quillmoor/identity-core/types";
-import { plainError } from "../collaboration/core/fields.ts";
+import { plainError } from "../ledger/fields.ts";
 import type { ChannelCore } from "./channel-core.ts";
 import type {
   ChannelAvatar,

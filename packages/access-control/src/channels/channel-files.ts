@@ -4,7 +4,7 @@ import { isWholeNumber } from "@quillmoor/encoding/value-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { preparedOnce } from "@quillmoor/sql/statements";
-import { codedError, plainError } from "../collaboration/core/fields.ts";
+import { codedError, plainError } from "../ledger/fields.ts";
 import type { ChannelCore } from "./channel-core.ts";
 import type { AttachmentChunk, ChannelFile, ChannelImage } from "./channel-records.ts";
 

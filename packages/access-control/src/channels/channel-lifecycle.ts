@@ -2,7 +2,7 @@ import { randomUUID } from "@quillmoor/encoding/digests";
 import { isText, type TextRule } from "@quillmoor/encoding/value-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import { changed } from "@quillmoor/sql/contract";
-import { codedError, plainError } from "../collaboration/core/fields.ts";
+import { codedError, plainError } from "../ledger/fields.ts";
 import type { ChannelCore } from "./channel-core.ts";
 import type { ChannelRow, ExternalGroupProjection } from "./channel-records.ts";
 

@@ -2,8 +2,8 @@ import { isText, isWholeNumber } from "@quillmoor/encoding/value-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import { changed, type SqlDatabase } from "@quillmoor/sql/contract";
 import { preparedOnce } from "@quillmoor/sql/statements";
-import { plainError } from "../collaboration/core/fields.ts";
-import { announceMessage } from "../collaboration/core/ledger-writes.ts";
+import { plainError } from "../ledger/fields.ts";
+import { announceMessage } from "../ledger/ledger-writes.ts";
 import type { ChannelCore } from "./channel-core.ts";
 import type { AdmittedMention, ChannelMention, ChannelMentionInput, StoredMessage } from "./channel-records.ts";
 

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { sha256Hex } from "@quillmoor/encoding/digests";
 import type { ActorContext } from "@quillmoor/identity-core/types";
-import { insertActorMessage } from "../collaboration/core/ledger-writes.ts";
+import { insertActorMessage } from "../ledger/ledger-writes.ts";
 import { TestChannels } from "../testing/test-channels.ts";
 import type { ChannelChange } from "./channel-records.ts";
 

@@ -1,7 +1,7 @@
 import { isText, isWholeNumber } from "@quillmoor/encoding/value-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import { changed } from "@quillmoor/sql/contract";
-import { plainError } from "../collaboration/core/fields.ts";
+import { plainError } from "../ledger/fields.ts";
 import type { ChannelCore } from "./channel-core.ts";
 import { get } from "./channel-directory.ts";
 import type { ChannelSummary, MessagePage, SearchMatches, StoredMessage } from "./channel-records.ts";

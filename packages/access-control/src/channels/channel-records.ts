@@ -1,5 +1,5 @@
 import type { ActorKind } from "@quillmoor/identity-core/types";
-import type { ActorMessageRow } from "../collaboration/core/ledger-rows.ts";
+import type { ActorMessageRow } from "../ledger/ledger-rows.ts";
 
 /** A row of `actor_channels`. A channel without a peer is a group. */
 export interface ChannelRow {

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { ActorContext } from "@quillmoor/identity-core/types";
-import { insertExecutionRequest } from "../collaboration/core/ledger-writes.ts";
+import { insertExecutionRequest } from "../ledger/ledger-writes.ts";
 import { OutsideConnection } from "../testing/outside-connection.ts";
 import { randomNumbers } from "../testing/random-numbers.ts";
 import { TestChannels } from "../testing/test-channels.ts";

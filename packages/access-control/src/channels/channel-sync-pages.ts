@@ -1,6 +1,6 @@
 import { sha256Hex } from "@quillmoor/encoding/digests";
 import type { ActorContext } from "@quillmoor/identity-core/types";
-import { plainError } from "../collaboration/core/fields.ts";
+import { plainError } from "../ledger/fields.ts";
 import type { ChannelCore } from "./channel-core.ts";
 import { history } from "./channel-messages.ts";
 import type { ChannelSyncPage, StoredMessage } from "./channel-records.ts";

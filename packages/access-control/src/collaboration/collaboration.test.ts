@@ -3,11 +3,11 @@ import { test } from "node:test";
 import { encodeConversationRef } from "@quillmoor/appserver-protocol/collaboration";
 import { openTestServerDatabase } from "@quillmoor/storage-node/testing/server-database";
 import { ActorStore } from "../identity/actor-store.ts";
+import type { ExecutionPort } from "../ledger/execution-port.ts";
 import { ScriptedEngineHost } from "../testing/scripted-engine-host.ts";
 import { openTestCollaboration, openTwoSides } from "../testing/test-collaboration.ts";
 import { Collaboration } from "./collaboration.ts";
 import type { AttachedCrewContact, AttachedCrewWork } from "./core/attached-parts.ts";
-import type { ExecutionPort } from "./core/execution-port.ts";
 
 for (const [why, port] of [
   ["null", null],

@@ -6,6 +6,20 @@ import type { ServerDatabaseHandle } from "@quillmoor/storage-node/types";
 import type { ChannelImage, ChannelMessageView, ChannelSummary } from "../channels/channel-records.ts";
 import type { NativeChannels } from "../channels/native-channels.ts";
 import type { ActorStore } from "../identity/actor-store.ts";
+import type { Execution } from "../ledger/authority-queries.ts";
+import type {
+  CollaborationSubmission,
+  ConversationCreationResult,
+  ConversationListing,
+  ConversationSuggestions,
+  ExecutionBinding,
+  ExecutionPort,
+  MetadataDiscovery,
+  RunBinding,
+} from "../ledger/execution-port.ts";
+import type { InputOrigin } from "../ledger/input-origins.ts";
+import * as origins from "../ledger/input-origins.ts";
+import type { ActorMessageRow, InboxRow } from "../ledger/ledger-rows.ts";
 import * as acks from "../orchestration/ledger/orchestration-acks.ts";
 import type { ThreadOrchestrationLedger } from "../orchestration/ledger/orchestration-ledger.ts";
 import * as creation from "./conversations/conversation-creation.ts";
@@ -30,23 +44,9 @@ import type {
   CrewPass,
   PersonalAssistantHost,
 } from "./core/attached-parts.ts";
-import type { Execution } from "./core/authority-queries.ts";
 import { type CollaborationCapabilities, capabilities } from "./core/capabilities.ts";
 import * as deliveries from "./core/conversation-deliveries.ts";
 import { CollaborationCore } from "./core/core.ts";
-import type {
-  CollaborationSubmission,
-  ConversationCreationResult,
-  ConversationListing,
-  ConversationSuggestions,
-  ExecutionBinding,
-  ExecutionPort,
-  MetadataDiscovery,
-  RunBinding,
-} from "./core/execution-port.ts";
-import type { InputOrigin } from "./core/input-origins.ts";
-import * as origins from "./core/input-origins.ts";
-import type { ActorMessageRow, InboxRow } from "./core/ledger-rows.ts";
 import * as lookups from "./core/request-lookups.ts";
 import * as bindings from "./core/run-bindings.ts";
 import type {

@@ -1,7 +1,7 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import { SELECT_ASSISTANT } from "../assistants/assistant-core.ts";
 import type { AssistantRow } from "../assistants/assistant-records.ts";
-import { codedError } from "../collaboration/core/fields.ts";
+import { codedError } from "../ledger/fields.ts";
 import { type CrewCore, denied, identifier } from "./crew-core.ts";
 import type { CrewDeskAuthority, CrewPerson } from "./crew-records.ts";
 import { spaceOwner } from "./work-chain.ts";

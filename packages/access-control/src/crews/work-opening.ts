@@ -1,7 +1,7 @@
 import { randomUUID } from "@quillmoor/encoding/digests";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import { changed } from "@quillmoor/sql/contract";
-import { codedError } from "../collaboration/core/fields.ts";
+import { codedError } from "../ledger/fields.ts";
 import { type CrewCore, denied, heldWork } from "./crew-core.ts";
 import type { WorkRow } from "./crew-records.ts";
 

@@ -10,8 +10,8 @@ import type {
   ExecutionPort,
   ExecutionReceipt,
   TrustedSubmission,
-} from "../collaboration/core/execution-port.ts";
-import { inputIdOf } from "../collaboration/core/input-origins.ts";
+} from "../ledger/execution-port.ts";
+import { inputIdOf } from "../ledger/input-origins.ts";
 
 /** One input that the host was handed, with the binding under which it came. */
 export interface HeldInput {

@@ -6,7 +6,7 @@ import { AutomationLedger } from "../automation/automation-ledger.ts";
 import type { AutomationRun } from "../automation/automation-runs.ts";
 import type { ProjectAutomation } from "../automation/project-automations.ts";
 import type { ConversationDelegation } from "../collaboration/conversations/delegation-authorities.ts";
-import { insertAuthority } from "../collaboration/core/authority-writes.ts";
+import { insertAuthority } from "../ledger/authority-writes.ts";
 import { openTestCollaboration, type TestCollaboration } from "./test-collaboration.ts";
 
 export const HOURLY = { kind: "cron", expression: "0 * * * *", timezone: "UTC" } as const;

@@ -3,8 +3,8 @@ import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { openTestServerDatabase, type TestClock } from "@quillmoor/storage-node/testing/server-database";
 import { admitChannelMentions, channelMentionInputs, persistChannelMentions } from "../channels/channel-mentions.ts";
 import { NativeChannels } from "../channels/native-channels.ts";
-import { actorChannelId, insertActorMessage } from "../collaboration/core/ledger-writes.ts";
 import { ActorStore } from "../identity/actor-store.ts";
+import { actorChannelId, insertActorMessage } from "../ledger/ledger-writes.ts";
 import { createBot, signInHuman } from "./test-actors.ts";
 
 /** Actors and their channels over a server database in memory. */

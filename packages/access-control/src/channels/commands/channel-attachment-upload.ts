@@ -1,8 +1,8 @@
 import { CHANNEL_ATTACHMENT_LIMIT, validChannelAttachment } from "@quillmoor/appserver-protocol/channel-attachments";
 import { isText, isWholeNumber } from "@quillmoor/encoding/value-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
-import { codedError } from "../../collaboration/core/fields.ts";
 import type { CollaborationService } from "../../collaboration/core/types.ts";
+import { codedError } from "../../ledger/fields.ts";
 import { canSend } from "../channel-directory.ts";
 import { canonicalBase64, MAX_CAPTION } from "../channel-files.ts";
 import type { ChannelMessageView } from "../channel-records.ts";

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { ActorContext } from "@quillmoor/identity-core/types";
-import { actorChannelId } from "../../collaboration/core/ledger-writes.ts";
+import { actorChannelId } from "../../ledger/ledger-writes.ts";
 import { openTestCollaboration } from "../../testing/test-collaboration.ts";
 import type { ChannelImage, ChannelMessageView } from "../channel-records.ts";
 import { installCommunicationExtension } from "../communication-extension.ts";

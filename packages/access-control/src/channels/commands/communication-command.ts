@@ -2,12 +2,12 @@ import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { AssistantThreadStore } from "../../assistants/assistant-thread-store.ts";
 import { PERSONAL_ASSISTANT_PREFIX } from "../../assistants/personal-assistant-methods.ts";
 import { PersonalAssistants } from "../../assistants/personal-assistants.ts";
-import { CollaborationError, plainError } from "../../collaboration/core/fields.ts";
 import type {
   CollaborationService,
   CommunicationPacket,
   CommunicationRequest,
 } from "../../collaboration/core/types.ts";
+import { CollaborationError, plainError } from "../../ledger/fields.ts";
 import type { ChannelChange } from "../channel-records.ts";
 import { callExtensionHook } from "../communication-extension.ts";
 import type { CommunicationMethod, Published } from "./communication-method.ts";

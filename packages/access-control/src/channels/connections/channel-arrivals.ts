@@ -1,7 +1,7 @@
 import { sha256Hex } from "@quillmoor/encoding/digests";
 import { isText, isWholeNumber } from "@quillmoor/encoding/value-rules";
-import { codedError, plainError } from "../../collaboration/core/fields.ts";
-import { insertActorMessage } from "../../collaboration/core/ledger-writes.ts";
+import { codedError, plainError } from "../../ledger/fields.ts";
+import { insertActorMessage } from "../../ledger/ledger-writes.ts";
 import { callExtensionHook } from "../communication-extension.ts";
 import { externalAuthorId } from "../message-views.ts";
 import { type ConnectionCommand, type SourceRow, validText } from "./connection-command.ts";

@@ -1,8 +1,8 @@
 import { randomUUID } from "@quillmoor/encoding/digests";
 import { isText, isWholeNumber } from "@quillmoor/encoding/value-rules";
 import type { SqlDatabase, SqlRow } from "@quillmoor/sql/contract";
-import { plainError } from "../../collaboration/core/fields.ts";
 import type { CollaborationService } from "../../collaboration/core/types.ts";
+import { plainError } from "../../ledger/fields.ts";
 import { type FileBytes, fileBytes } from "../channel-files.ts";
 import { readChannelMentions } from "../channel-mentions.ts";
 import type { ChannelImage, DeliveryState } from "../channel-records.ts";

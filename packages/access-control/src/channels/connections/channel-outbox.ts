@@ -1,8 +1,8 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { preparedOnce } from "@quillmoor/sql/statements";
-import { plainError } from "../../collaboration/core/fields.ts";
 import type { CollaborationService } from "../../collaboration/core/types.ts";
+import { plainError } from "../../ledger/fields.ts";
 import type { ChannelImage } from "../channel-records.ts";
 
 /** The longest message that an outside connection carries. */

@@ -1,5 +1,5 @@
 import { randomUUID } from "@quillmoor/encoding/digests";
-import { plainError } from "../../collaboration/core/fields.ts";
+import { plainError } from "../../ledger/fields.ts";
 import { type ConnectionCommand, LEGACY_CONNECTION, validText } from "./connection-command.ts";
 
 const MAX_BINDINGS = 256;

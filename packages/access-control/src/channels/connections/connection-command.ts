@@ -1,9 +1,9 @@
 import { isText } from "@quillmoor/encoding/value-rules";
 import type { SqlDatabase, SqlRow } from "@quillmoor/sql/contract";
 import { SqlAccess } from "@quillmoor/sql/statements";
-import { plainError } from "../../collaboration/core/fields.ts";
-import { announceMessage } from "../../collaboration/core/ledger-writes.ts";
 import type { CollaborationService } from "../../collaboration/core/types.ts";
+import { plainError } from "../../ledger/fields.ts";
+import { announceMessage } from "../../ledger/ledger-writes.ts";
 import type { ChannelChange } from "../channel-records.ts";
 
 /** The connection of those who name none, and of sources from before connections had names. */

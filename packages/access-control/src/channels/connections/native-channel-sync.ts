@@ -1,7 +1,7 @@
 import type { HumanReservation } from "@quillmoor/identity-core/types";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
-import { plainError } from "../../collaboration/core/fields.ts";
 import type { ChannelSyncPacket, ChannelSyncRequest, CollaborationService } from "../../collaboration/core/types.ts";
+import { plainError } from "../../ledger/fields.ts";
 import { callExtensionHook } from "../communication-extension.ts";
 import { imageReady, pendingImage } from "./arrival-images.ts";
 import { externalHistory, ingest, received } from "./channel-arrivals.ts";

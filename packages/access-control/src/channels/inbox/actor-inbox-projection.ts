@@ -2,7 +2,7 @@ import { decodeBase64, encodeBase64Url, randomUUID, utf8Decode } from "@quillmoo
 import { isWholeNumber } from "@quillmoor/encoding/value-rules";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { preparedOnce } from "@quillmoor/sql/statements";
-import { codedError, plainError } from "../../collaboration/core/fields.ts";
+import { codedError, plainError } from "../../ledger/fields.ts";
 import { type InboxItem, inboxItems } from "./inbox-items.ts";
 
 const MAX_PAGE = 100;

@@ -3,10 +3,10 @@ import { test } from "node:test";
 import { setImmediate } from "node:timers/promises";
 import { conversationCreationMethods } from "@quillmoor/storage-node/storage-methods/conversation-creations";
 import { openTestServerDatabase } from "@quillmoor/storage-node/testing/server-database";
+import type { TrustedSubmission } from "../../ledger/execution-port.ts";
+import { CollaborationError } from "../../ledger/fields.ts";
 import { ScriptedEngineHost } from "../../testing/scripted-engine-host.ts";
 import { openTestCollaboration, TestCollaboration } from "../../testing/test-collaboration.ts";
-import type { TrustedSubmission } from "../core/execution-port.ts";
-import { CollaborationError } from "../core/fields.ts";
 import type { CreationReceipts } from "../core/types.ts";
 
 const BODY = { serverId: "server-1", cwd: "/srv", content: "Hello", operationKey: "key" };

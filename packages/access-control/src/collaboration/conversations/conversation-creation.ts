@@ -11,15 +11,22 @@ import type {
   ConversationCreationKey,
   ConversationCreationReceipt,
 } from "@quillmoor/storage-node/storage-methods/conversation-creations";
-import { conversationBaseAllowed, conversationDenied, isAdmitted, owns } from "../core/access.ts";
-import type { CollaborationCore } from "../core/core.ts";
 import type {
   CollaborationSubmission,
   ConversationCreationResult,
   ConversationCreationTarget,
   TrustedSubmission,
-} from "../core/execution-port.ts";
-import { CollaborationError, creationOperationKey, fields, MAX_CONTENT, optionalText, text } from "../core/fields.ts";
+} from "../../ledger/execution-port.ts";
+import {
+  CollaborationError,
+  creationOperationKey,
+  fields,
+  MAX_CONTENT,
+  optionalText,
+  text,
+} from "../../ledger/fields.ts";
+import { conversationBaseAllowed, conversationDenied, isAdmitted, owns } from "../core/access.ts";
+import type { CollaborationCore } from "../core/core.ts";
 import type { CreationReceipts } from "../core/types.ts";
 import { conversationUnavailable, servers } from "./conversation-proxy.ts";
 import { hostWith, requireFlag, requireServerFlag, unsupportedCapability } from "./host-capabilities.ts";

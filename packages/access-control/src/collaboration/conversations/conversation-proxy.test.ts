@@ -2,9 +2,9 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { type ConversationRef, encodeConversationRef } from "@quillmoor/appserver-protocol/collaboration";
 import type { ActorContext } from "@quillmoor/identity-core/types";
+import type { CollaborationSubmission, ExecutionPort, TrustedSubmission } from "../../ledger/execution-port.ts";
 import { openTestCollaboration, type TestCollaboration } from "../../testing/test-collaboration.ts";
 import type { Collaboration } from "../collaboration.ts";
-import type { CollaborationSubmission, ExecutionPort, TrustedSubmission } from "../core/execution-port.ts";
 import type { ConversationOwner, CreationReceipts } from "../core/types.ts";
 
 const DENIED = { status: 403, code: "conversation_action_denied" };

@@ -5,6 +5,15 @@ import {
 } from "@quillmoor/appserver-protocol/collaboration";
 import { isText, isWholeNumber } from "@quillmoor/encoding/value-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
+import type {
+  CollaborationSubmission,
+  ConversationDirectory,
+  ConversationListing,
+  ConversationServer,
+  ConversationSuggestions,
+  MetadataDiscovery,
+} from "../../ledger/execution-port.ts";
+import { CollaborationError, fields, optionalText, text } from "../../ledger/fields.ts";
 import {
   allowedConversations,
   conversation,
@@ -18,15 +27,6 @@ import {
 } from "../core/access.ts";
 import { type CollaborationCapabilities, capabilities } from "../core/capabilities.ts";
 import type { CollaborationCore } from "../core/core.ts";
-import type {
-  CollaborationSubmission,
-  ConversationDirectory,
-  ConversationListing,
-  ConversationServer,
-  ConversationSuggestions,
-  MetadataDiscovery,
-} from "../core/execution-port.ts";
-import { CollaborationError, fields, optionalText, text } from "../core/fields.ts";
 import type { ConversationOwner } from "../core/types.ts";
 import { hostWith, requireFlag, requireServerFlag, unsupportedCapability } from "./host-capabilities.ts";
 import { trustedSubmission } from "./submissions.ts";

@@ -2,8 +2,8 @@
 import { encodeConversationRef } from "@quillmoor/appserver-protocol/collaboration";
 import { randomUUID, sha256Hex } from "@quillmoor/encoding/digests";
 import { reportComparedTimes } from "@quillmoor/encoding/testing/compared-times";
+import { inputIdOf } from "../../ledger/input-origins.ts";
 import { openTwoSides } from "../../testing/test-collaboration.ts";
-import { inputIdOf } from "../core/input-origins.ts";
 import { executionStarted } from "./execution-authority.ts";
 
 const TIMES = 100;

@@ -2,9 +2,9 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { encodeConversationRef } from "@quillmoor/appserver-protocol/collaboration";
 import { sha256Hex } from "@quillmoor/encoding/digests";
+import { inputIdOf } from "../../ledger/input-origins.ts";
 import { openTestAssistants } from "../../testing/test-assistants.ts";
 import { openTestCollaboration } from "../../testing/test-collaboration.ts";
-import { inputIdOf } from "../core/input-origins.ts";
 import type { SendResult } from "../core/types.ts";
 
 test("a send is stored as a message with a request that a turn works on it", () => {

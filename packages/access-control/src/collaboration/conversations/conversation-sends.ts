@@ -4,13 +4,13 @@ import {
   parseConversationRef,
 } from "@quillmoor/appserver-protocol/collaboration";
 import type { ActorContext } from "@quillmoor/identity-core/types";
+import { CollaborationError, fields, MAX_CONTENT, record, text } from "../../ledger/fields.ts";
+import { type InputOrigin, inputIdOf, originWith, recordInputOrigin } from "../../ledger/input-origins.ts";
+import { insertActorMessage, insertExecutionRequest } from "../../ledger/ledger-writes.ts";
 import { conversation, conversationAllowed, parseConversation } from "../core/access.ts";
 import { assistantThreadGuard } from "../core/assistant-line.ts";
 import type { CollaborationCore } from "../core/core.ts";
 import { executionIntent } from "../core/execution-requests.ts";
-import { CollaborationError, fields, MAX_CONTENT, record, text } from "../core/fields.ts";
-import { type InputOrigin, inputIdOf, originWith, recordInputOrigin } from "../core/input-origins.ts";
-import { insertActorMessage, insertExecutionRequest } from "../core/ledger-writes.ts";
 import { dedupe } from "../core/send-keys.ts";
 import type { AssistantThreadSend, ExecutionIntent, SendResult } from "../core/types.ts";
 import { consumeToolBudget } from "./delegation-budgets.ts";

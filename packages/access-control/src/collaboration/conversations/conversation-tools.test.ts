@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { inputIdOf } from "../../ledger/input-origins.ts";
 import { openTwoSides } from "../../testing/test-collaboration.ts";
 import { openTestDelegation, TestDelegation } from "../../testing/test-delegation.ts";
-import { inputIdOf } from "../core/input-origins.ts";
 import type { SendResult } from "../core/types.ts";
 
 test("a turn reads a conversation, writes to it and follows the delivery, in its person's name", async (context) => {

@@ -1,7 +1,7 @@
+import { authorityContext } from "../../ledger/authority-queries.ts";
+import { CollaborationError, fields, optionalText, record, text } from "../../ledger/fields.ts";
 import { parseConversation, serverOf } from "../core/access.ts";
-import { authorityContext } from "../core/authority-queries.ts";
 import type { CollaborationCore } from "../core/core.ts";
-import { CollaborationError, fields, optionalText, record, text } from "../core/fields.ts";
 import { getRequest } from "../core/request-lookups.ts";
 import { readConversation } from "./conversation-proxy.ts";
 import { sendConversation } from "./conversation-sends.ts";

@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { authorityOfTurn } from "../../ledger/authority-queries.ts";
+import { insertAuthority, linkInput } from "../../ledger/authority-writes.ts";
 import { openTestDelegation } from "../../testing/test-delegation.ts";
-import { authorityOfTurn } from "../core/authority-queries.ts";
-import { insertAuthority, linkInput } from "../core/authority-writes.ts";
 
 const required = { status: 403, code: "execution_delegation_required" };
 

@@ -1,5 +1,4 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
-import { isAdmitted } from "../core/access.ts";
 import {
   type AuthorityRow,
   authority,
@@ -10,9 +9,10 @@ import {
   authorityOfTurn,
   authorityRunsTurn,
   type Execution,
-} from "../core/authority-queries.ts";
+} from "../../ledger/authority-queries.ts";
+import { CollaborationError } from "../../ledger/fields.ts";
+import { isAdmitted } from "../core/access.ts";
 import type { CollaborationCore } from "../core/core.ts";
-import { CollaborationError } from "../core/fields.ts";
 
 /** The authority that a running turn may pass on. */
 export interface ConversationDelegation {

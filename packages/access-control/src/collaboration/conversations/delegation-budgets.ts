@@ -1,7 +1,7 @@
 import { changed } from "@quillmoor/sql/contract";
-import { delegationRoot } from "../core/authority-queries.ts";
+import { delegationRoot } from "../../ledger/authority-queries.ts";
+import { CollaborationError } from "../../ledger/fields.ts";
 import type { CollaborationCore } from "../core/core.ts";
-import { CollaborationError } from "../core/fields.ts";
 import type { ConversationDelegation } from "./delegation-authorities.ts";
 
 /** How many sends and spawns one authority is good for, all that derive from it included. */

@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { encodeConversationRef } from "@quillmoor/appserver-protocol/collaboration";
+import { inputIdOf } from "../../ledger/input-origins.ts";
 import { openTestCollaboration, openTwoSides } from "../../testing/test-collaboration.ts";
-import { inputIdOf } from "../core/input-origins.ts";
 
 const DAY = 86_400_000;
 const revoked = { status: 403, code: "execution_delegation_revoked" };

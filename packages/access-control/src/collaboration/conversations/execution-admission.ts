@@ -1,6 +1,14 @@
 import type { ConversationRef } from "@quillmoor/appserver-protocol/collaboration";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import {
+  authorityContext,
+  authorityOfInput,
+  type Execution,
+  parentAuthorityId,
+} from "../../ledger/authority-queries.ts";
+import { terminal } from "../../ledger/execution-state.ts";
+import { CollaborationError } from "../../ledger/fields.ts";
+import {
   conversationAllowed,
   conversationBaseAllowed,
   conversationDenied,
@@ -8,10 +16,7 @@ import {
   runsHere,
   serverOf,
 } from "../core/access.ts";
-import { authorityContext, authorityOfInput, type Execution, parentAuthorityId } from "../core/authority-queries.ts";
 import type { CollaborationCore } from "../core/core.ts";
-import { terminal } from "../core/execution-state.ts";
-import { CollaborationError } from "../core/fields.ts";
 import { requestOfInput } from "../core/request-lookups.ts";
 import { actorOfThread } from "../core/run-bindings.ts";
 import { allowed } from "../network/input-authorization.ts";

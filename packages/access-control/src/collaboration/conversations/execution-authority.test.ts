@@ -1,10 +1,10 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { encodeConversationRef } from "@quillmoor/appserver-protocol/collaboration";
+import type { InputOrigin } from "../../ledger/input-origins.ts";
+import { inputIdOf } from "../../ledger/input-origins.ts";
 import { openTestCollaboration, openTwoSides } from "../../testing/test-collaboration.ts";
 import type { AssistantThreads } from "../core/attached-parts.ts";
-import type { InputOrigin } from "../core/input-origins.ts";
-import { inputIdOf } from "../core/input-origins.ts";
 
 const DAY = 86_400_000;
 const denied = { status: 403, code: "conversation_action_denied" };

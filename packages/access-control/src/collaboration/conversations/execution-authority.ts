@@ -1,18 +1,18 @@
 import type { ConversationRef } from "@quillmoor/appserver-protocol/collaboration";
 import type { ActorContext } from "@quillmoor/identity-core/types";
-import { conversation, startsHere } from "../core/access.ts";
 import {
   type AuthorityRow,
   authorityOfInput,
   authorityOfThread,
   authorityOfTurn,
   ownAuthorityOfInput,
-} from "../core/authority-queries.ts";
-import { bindTurn, insertAuthority, linkInput, rebindTurn, setThreadAuthority } from "../core/authority-writes.ts";
+} from "../../ledger/authority-queries.ts";
+import { bindTurn, insertAuthority, linkInput, rebindTurn, setThreadAuthority } from "../../ledger/authority-writes.ts";
+import { CollaborationError, text } from "../../ledger/fields.ts";
+import { inputOrigin, originWith, recordInputOrigin } from "../../ledger/input-origins.ts";
+import { conversation, startsHere } from "../core/access.ts";
 import type { CollaborationCore } from "../core/core.ts";
 import { executionBinding } from "../core/execution-requests.ts";
-import { CollaborationError, text } from "../core/fields.ts";
-import { inputOrigin, originWith, recordInputOrigin } from "../core/input-origins.ts";
 import { requestOfInput } from "../core/request-lookups.ts";
 import { runtimeStorage } from "../network/storage-bridge.ts";
 import { validDelegation } from "./delegation-authorities.ts";

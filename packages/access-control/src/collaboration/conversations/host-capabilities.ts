@@ -1,6 +1,6 @@
+import type { ConversationServer, ExecutionPort } from "../../ledger/execution-port.ts";
+import { CollaborationError } from "../../ledger/fields.ts";
 import type { CollaborationCore } from "../core/core.ts";
-import type { ConversationServer, ExecutionPort } from "../core/execution-port.ts";
-import { CollaborationError } from "../core/fields.ts";
 
 /** The engine host, as one that has the member. */
 export function hostWith<Member extends keyof ExecutionPort>(

@@ -1,14 +1,14 @@
 import { changed } from "@quillmoor/sql/contract";
-import { notificationAuthorityIdSql } from "../../orchestration/ledger/parent-notices.ts";
-import { conversationDenied } from "../core/access.ts";
 import {
   type AuthorityRow,
   authority,
   authorityContext,
   delegationRoot,
   ownAuthorityOfInput,
-} from "../core/authority-queries.ts";
-import { insertAuthority, setThreadAuthority } from "../core/authority-writes.ts";
+} from "../../ledger/authority-queries.ts";
+import { insertAuthority, setThreadAuthority } from "../../ledger/authority-writes.ts";
+import { notificationAuthorityIdSql } from "../../orchestration/ledger/parent-notices.ts";
+import { conversationDenied } from "../core/access.ts";
 import type { CollaborationCore } from "../core/core.ts";
 import { type ConversationDelegation, delegationRevoked, validDelegation } from "./delegation-authorities.ts";
 

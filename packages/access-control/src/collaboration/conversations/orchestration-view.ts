@@ -1,10 +1,10 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
+import { CollaborationError, fields, record, text } from "../../ledger/fields.ts";
+import { requestIdOf } from "../../ledger/input-origins.ts";
+import type { ExecutionState } from "../../ledger/ledger-rows.ts";
 import type { OrchestrationOperation, TurnItem } from "../../orchestration/ledger/tool-calls.ts";
 import { conversation, conversationAllowed, serverOf } from "../core/access.ts";
 import type { CollaborationCore } from "../core/core.ts";
-import { CollaborationError, fields, record, text } from "../core/fields.ts";
-import { requestIdOf } from "../core/input-origins.ts";
-import type { ExecutionState } from "../core/ledger-rows.ts";
 import { request } from "../core/request-lookups.ts";
 
 /** How the orchestration calls of a thread stand, as far as the caller may see their targets. */

@@ -5,8 +5,8 @@ import {
 } from "@quillmoor/appserver-protocol/collaboration";
 import { utf8ByteLength } from "@quillmoor/encoding/digests";
 import type { ActorContext } from "@quillmoor/identity-core/types";
+import { authorityContext, ownAuthorityOfInput } from "../../ledger/authority-queries.ts";
 import { isAdmitted } from "../core/access.ts";
-import { authorityContext, ownAuthorityOfInput } from "../core/authority-queries.ts";
 import type { CollaborationCore } from "../core/core.ts";
 import { type ConversationRead, readConversation } from "./conversation-proxy.ts";
 import { delegationRevoked } from "./delegation-authorities.ts";

@@ -1,5 +1,5 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
-import type { CollaborationSubmission, TrustedSubmission } from "../core/execution-port.ts";
+import type { CollaborationSubmission, TrustedSubmission } from "../../ledger/execution-port.ts";
 
 /**
  * The submission as the engine host gets it. What the caller sent comes first, so that it can never stand in for the

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { inputIdOf } from "../../ledger/input-origins.ts";
 import { openTestCollaboration } from "../../testing/test-collaboration.ts";
-import { inputIdOf } from "../core/input-origins.ts";
 
 test("usage is counted to whoever wrote the input", () => {
   const fixture = openTestCollaboration();

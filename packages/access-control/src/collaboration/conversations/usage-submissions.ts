@@ -1,8 +1,8 @@
+import { ownAuthorityOfInput } from "../../ledger/authority-queries.ts";
+import { inputOrigin } from "../../ledger/input-origins.ts";
+import type { ExecutionRequestRow } from "../../ledger/ledger-rows.ts";
 import { isAccountedHere } from "../core/access.ts";
-import { ownAuthorityOfInput } from "../core/authority-queries.ts";
 import type { CollaborationCore } from "../core/core.ts";
-import { inputOrigin } from "../core/input-origins.ts";
-import type { ExecutionRequestRow } from "../core/ledger-rows.ts";
 import { requestOfInput } from "../core/request-lookups.ts";
 
 /** Whom the usage of an input is counted to. It confers nothing. */

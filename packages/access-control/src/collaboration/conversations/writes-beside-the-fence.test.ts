@@ -10,9 +10,9 @@ import { WorkerOwner } from "@quillmoor/worker-owner/client";
 import { ActorStore } from "../../identity/actor-store.ts";
 import { answerPending, serveCommitFence } from "../../identity/commit-fence.ts";
 import type { IdentityWriteMethods } from "../../identity/identity-write-owner.ts";
+import { inputIdOf } from "../../ledger/input-origins.ts";
 import { ScriptedEngineHost } from "../../testing/scripted-engine-host.ts";
 import { Collaboration } from "../collaboration.ts";
-import { inputIdOf } from "../core/input-origins.ts";
 
 const ROUNDS = 100;
 

@@ -5,12 +5,12 @@ import {
   parseConversationRef,
 } from "@quillmoor/appserver-protocol/collaboration";
 import type { ActorContext } from "@quillmoor/identity-core/types";
+import { legacyRequestHostId } from "../../ledger/execution-state.ts";
+import { CollaborationError } from "../../ledger/fields.ts";
+import type { ExecutionRequestRow } from "../../ledger/ledger-rows.ts";
 import { canMessage } from "./assistant-line.ts";
 import type { CrewPass } from "./attached-parts.ts";
 import type { CollaborationCore } from "./core.ts";
-import { legacyRequestHostId } from "./execution-state.ts";
-import { CollaborationError } from "./fields.ts";
-import type { ExecutionRequestRow } from "./ledger-rows.ts";
 import type { ConversationOwner } from "./types.ts";
 
 // Actors

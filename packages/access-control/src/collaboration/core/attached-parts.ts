@@ -1,5 +1,5 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
-import type { Answer } from "./execution-port.ts";
+import type { Answer } from "../../ledger/execution-port.ts";
 
 // By the host of the network side
 

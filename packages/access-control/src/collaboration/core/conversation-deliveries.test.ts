@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { ActorContext } from "@quillmoor/identity-core/types";
+import { insertActorMessage, insertExecutionRequest } from "../../ledger/ledger-writes.ts";
 import { openTestCollaboration } from "../../testing/test-collaboration.ts";
-import { insertActorMessage, insertExecutionRequest } from "./ledger-writes.ts";
 import { dedupe } from "./send-keys.ts";
 
 test("the sender of a message into a conversation finds out how far it got", () => {

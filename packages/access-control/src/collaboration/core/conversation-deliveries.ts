@@ -1,10 +1,10 @@
 import type { ConversationRef } from "@quillmoor/appserver-protocol/collaboration";
 import type { ActorContext } from "@quillmoor/identity-core/types";
+import type { ExecutionBinding } from "../../ledger/execution-port.ts";
+import { text } from "../../ledger/fields.ts";
 import { conversation } from "./access.ts";
 import type { CollaborationCore } from "./core.ts";
-import type { ExecutionBinding } from "./execution-port.ts";
 import { executionBinding } from "./execution-requests.ts";
-import { text } from "./fields.ts";
 import { getRequest, missing, request } from "./request-lookups.ts";
 import { sendOf } from "./send-keys.ts";
 import type { ConversationDeliveryReceipt, ConversationLookup } from "./types.ts";

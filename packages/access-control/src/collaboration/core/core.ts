@@ -8,6 +8,9 @@ import type { ChannelAvatar } from "../../channels/channel-records.ts";
 import { callExtensionHook } from "../../channels/communication-extension.ts";
 import { NativeChannels } from "../../channels/native-channels.ts";
 import type { ActorStore } from "../../identity/actor-store.ts";
+import type { ExecutionPort } from "../../ledger/execution-port.ts";
+import { CollaborationError } from "../../ledger/fields.ts";
+import { insertAudit } from "../../ledger/ledger-writes.ts";
 import { ThreadOrchestrationLedger } from "../../orchestration/ledger/orchestration-ledger.ts";
 import type { DeliveryMemory } from "../network/delivery-memory.ts";
 import { allows, ownsResource } from "./access.ts";
@@ -18,9 +21,6 @@ import type {
   CollaborationSpaces,
   PersonalAssistantHost,
 } from "./attached-parts.ts";
-import type { ExecutionPort } from "./execution-port.ts";
-import { CollaborationError } from "./fields.ts";
-import { insertAudit } from "./ledger-writes.ts";
 import type { CollaborationService, CreationReceipts, ExecutionStorage, ReadConversationOwner } from "./types.ts";
 
 export interface CollaborationSettings {

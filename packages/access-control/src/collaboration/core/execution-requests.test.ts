@@ -1,9 +1,9 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { ActorContext } from "@quillmoor/identity-core/types";
+import { actorChannelId, insertActorMessage } from "../../ledger/ledger-writes.ts";
 import { openTestCollaboration } from "../../testing/test-collaboration.ts";
 import { createRequest, executionBinding, executionIntent } from "./execution-requests.ts";
-import { actorChannelId, insertActorMessage } from "./ledger-writes.ts";
 import { request } from "./request-lookups.ts";
 
 test("an intent is to queue, or to steer into a named turn", () => {

@@ -1,11 +1,11 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
+import type { ExecutionBinding } from "../../ledger/execution-port.ts";
+import { legacyRequestHostId } from "../../ledger/execution-state.ts";
+import { CollaborationError, fields, record, text } from "../../ledger/fields.ts";
+import type { ExecutionRequestRow } from "../../ledger/ledger-rows.ts";
+import { insertExecutionRequest } from "../../ledger/ledger-writes.ts";
 import { hostOf, requireAction } from "./access.ts";
 import type { CollaborationCore } from "./core.ts";
-import type { ExecutionBinding } from "./execution-port.ts";
-import { legacyRequestHostId } from "./execution-state.ts";
-import { CollaborationError, fields, record, text } from "./fields.ts";
-import type { ExecutionRequestRow } from "./ledger-rows.ts";
-import { insertExecutionRequest } from "./ledger-writes.ts";
 import { message } from "./request-lookups.ts";
 import { binding } from "./run-bindings.ts";
 import type { ExecutionIntent } from "./types.ts";

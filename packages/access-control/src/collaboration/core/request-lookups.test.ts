@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { insertActorMessage } from "../../ledger/ledger-writes.ts";
 import { openTestCollaboration } from "../../testing/test-collaboration.ts";
 import { createRequest } from "./execution-requests.ts";
-import { insertActorMessage } from "./ledger-writes.ts";
 
 test("a request is seen by both sides, while they are in the groups that it quotes", async () => {
   const office = openTestCollaboration();

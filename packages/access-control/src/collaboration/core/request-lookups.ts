@@ -1,8 +1,8 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
+import { CollaborationError } from "../../ledger/fields.ts";
+import { requestIdOf } from "../../ledger/input-origins.ts";
+import type { ActorMessageRow, ExecutionRequestRow } from "../../ledger/ledger-rows.ts";
 import type { CollaborationCore } from "./core.ts";
-import { CollaborationError } from "./fields.ts";
-import { requestIdOf } from "./input-origins.ts";
-import type { ActorMessageRow, ExecutionRequestRow } from "./ledger-rows.ts";
 import type { ExecutionRequestView } from "./types.ts";
 
 export function request(core: CollaborationCore, id: string): ExecutionRequestRow | null {

@@ -1,6 +1,6 @@
+import type { RunBinding } from "../../ledger/execution-port.ts";
+import { CollaborationError, text } from "../../ledger/fields.ts";
 import type { CollaborationCore } from "./core.ts";
-import type { RunBinding } from "./execution-port.ts";
-import { CollaborationError, text } from "./fields.ts";
 
 /**
  * Moves a session actor into an engine thread. Whoever binds names the epoch it read, 0 for an actor that was never

@@ -1,7 +1,7 @@
 import { sha256Hex } from "@quillmoor/encoding/digests";
 import type { ActorContext } from "@quillmoor/identity-core/types";
+import { CollaborationError, text } from "../../ledger/fields.ts";
 import type { CollaborationCore } from "./core.ts";
-import { CollaborationError, text } from "./fields.ts";
 import type { SendResult } from "./types.ts";
 
 /**

@@ -13,14 +13,14 @@ import type {
 } from "../../channels/channel-records.ts";
 import type { NativeChannels } from "../../channels/native-channels.ts";
 import type { ActorStore } from "../../identity/actor-store.ts";
+import type { AuthorityRow, Execution } from "../../ledger/authority-queries.ts";
+import type { ExecutionBinding, RunBinding } from "../../ledger/execution-port.ts";
+import type { ExecutionStateChange } from "../../ledger/execution-state.ts";
+import type { InputOrigin } from "../../ledger/input-origins.ts";
+import type { ActorMessageRow, ExecutionRequestRow, ExecutionState, InboxRow } from "../../ledger/ledger-rows.ts";
 import type { ThreadOrchestrationLedger } from "../../orchestration/ledger/orchestration-ledger.ts";
 import type { ThreadRelation } from "../../orchestration/ledger/thread-relations.ts";
 import type { AttachedCrewContact, AttachedCrewWork, CrewPass } from "./attached-parts.ts";
-import type { AuthorityRow, Execution } from "./authority-queries.ts";
-import type { ExecutionBinding, RunBinding } from "./execution-port.ts";
-import type { ExecutionStateChange } from "./execution-state.ts";
-import type { InputOrigin } from "./input-origins.ts";
-import type { ActorMessageRow, ExecutionRequestRow, ExecutionState, InboxRow } from "./ledger-rows.ts";
 
 /**
  * What channels, orchestration, assistants and crews use of the collaboration service. They take this type and never

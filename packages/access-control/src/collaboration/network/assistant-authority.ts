@@ -1,9 +1,9 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { AssistantModelAuthority } from "../../assistants/assistant-records.ts";
+import type { Answer } from "../../ledger/execution-port.ts";
+import { CollaborationError } from "../../ledger/fields.ts";
 import type { PersonalAssistantHost } from "../core/attached-parts.ts";
 import type { CollaborationCore } from "../core/core.ts";
-import type { Answer } from "../core/execution-port.ts";
-import { CollaborationError } from "../core/fields.ts";
 import { communicate } from "./storage-bridge.ts";
 
 /**

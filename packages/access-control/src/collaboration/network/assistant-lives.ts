@@ -1,7 +1,7 @@
 import type { PersonalAssistantStatus, PersonalAssistantView } from "../../assistants/assistant-records.ts";
 import { PERSONAL_ASSISTANT_PREFIX } from "../../assistants/personal-assistant-methods.ts";
+import { CollaborationError, fields, record } from "../../ledger/fields.ts";
 import type { PersonalAssistantHost } from "../core/attached-parts.ts";
-import { CollaborationError, fields, record } from "../core/fields.ts";
 import { assertHost } from "./assistant-authority.ts";
 import type { AssistantCall } from "./assistant-call.ts";
 import { communicate } from "./storage-bridge.ts";

@@ -1,5 +1,5 @@
 import type { AssistantModelAuthority } from "../../assistants/assistant-records.ts";
-import { CollaborationError, fields, record } from "../core/fields.ts";
+import { CollaborationError, fields, record } from "../../ledger/fields.ts";
 import { assistantChanged, modelAuthority, withinAssistant } from "./assistant-authority.ts";
 import type { AssistantCall } from "./assistant-call.ts";
 

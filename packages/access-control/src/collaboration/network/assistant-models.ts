@@ -1,5 +1,5 @@
 import type { PersonalAssistantView } from "../../assistants/assistant-records.ts";
-import { CollaborationError, fields, record, text } from "../core/fields.ts";
+import { CollaborationError, fields, record, text } from "../../ledger/fields.ts";
 import { assertHost, modelAuthority, namedBot, withinAssistant } from "./assistant-authority.ts";
 import type { AssistantCall } from "./assistant-call.ts";
 import { communicate } from "./storage-bridge.ts";

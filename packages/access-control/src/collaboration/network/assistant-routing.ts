@@ -1,7 +1,7 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import { PERSONAL_ASSISTANT_METHODS, PERSONAL_ASSISTANT_PREFIX } from "../../assistants/personal-assistant-methods.ts";
+import { CollaborationError, plainError } from "../../ledger/fields.ts";
 import type { CollaborationCore } from "../core/core.ts";
-import { CollaborationError, plainError } from "../core/fields.ts";
 import { namedBot } from "./assistant-authority.ts";
 import type { AssistantCall } from "./assistant-call.ts";
 import { changeBot, environments, followClaim, listBots } from "./assistant-lives.ts";

@@ -1,9 +1,9 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import type { ExecutionReceipt } from "../../ledger/execution-port.ts";
+import { updateExecutionRequest } from "../../ledger/execution-state.ts";
+import type { ExecutionState } from "../../ledger/ledger-rows.ts";
 import { openTestCollaboration } from "../../testing/test-collaboration.ts";
-import type { ExecutionReceipt } from "../core/execution-port.ts";
-import { updateExecutionRequest } from "../core/execution-state.ts";
-import type { ExecutionState } from "../core/ledger-rows.ts";
 
 const admitted = () => {};
 

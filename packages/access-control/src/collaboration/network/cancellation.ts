@@ -1,11 +1,11 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
+import type { ExecutionBinding, ExecutionReceipt } from "../../ledger/execution-port.ts";
+import { terminal, updateExecutionRequest } from "../../ledger/execution-state.ts";
+import { CollaborationError } from "../../ledger/fields.ts";
+import type { ExecutionRequestRow } from "../../ledger/ledger-rows.ts";
 import { conversationAllowed, requireAction } from "../core/access.ts";
 import type { CollaborationCore } from "../core/core.ts";
-import type { ExecutionBinding, ExecutionReceipt } from "../core/execution-port.ts";
 import { executionBinding } from "../core/execution-requests.ts";
-import { terminal, updateExecutionRequest } from "../core/execution-state.ts";
-import { CollaborationError } from "../core/fields.ts";
-import type { ExecutionRequestRow } from "../core/ledger-rows.ts";
 import { getRequest, missing, request } from "../core/request-lookups.ts";
 
 export function canCancel(core: CollaborationCore, context: ActorContext, requestId: string): boolean {

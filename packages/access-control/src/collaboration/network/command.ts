@@ -1,13 +1,17 @@
 import { isWholeNumber } from "@quillmoor/encoding/value-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
+import type {
+  CollaborationSubmission,
+  ConversationSuggestions,
+  MetadataDiscovery,
+} from "../../ledger/execution-port.ts";
+import { CollaborationError, fields, optionalText, record, text } from "../../ledger/fields.ts";
 import { createConversation, isHostDirectory, lookupCreation } from "../conversations/conversation-creation.ts";
 import * as proxy from "../conversations/conversation-proxy.ts";
 import { sendConversation } from "../conversations/conversation-sends.ts";
 import { orchestrationView } from "../conversations/orchestration-view.ts";
 import { conversationDelivery, lookupConversation } from "../core/conversation-deliveries.ts";
 import type { CollaborationCore } from "../core/core.ts";
-import type { CollaborationSubmission, ConversationSuggestions, MetadataDiscovery } from "../core/execution-port.ts";
-import { CollaborationError, fields, optionalText, record, text } from "../core/fields.ts";
 import { getRequest } from "../core/request-lookups.ts";
 import { cancel } from "./cancellation.ts";
 

@@ -1,8 +1,8 @@
 import { isText, isWholeNumber } from "@quillmoor/encoding/value-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { CrewDeskAuthority, CrewPerson } from "../../crews/crew-records.ts";
+import { CollaborationError, fields, record, text } from "../../ledger/fields.ts";
 import type { CollaborationCore } from "../core/core.ts";
-import { CollaborationError, fields, record, text } from "../core/fields.ts";
 import { withinAssistant } from "./assistant-authority.ts";
 import { communicate } from "./storage-bridge.ts";
 

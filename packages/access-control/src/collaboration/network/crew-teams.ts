@@ -1,8 +1,8 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { CrewTeam } from "../../crews/crew-records.ts";
+import { CollaborationError, fields, record, text } from "../../ledger/fields.ts";
 import type { CollaborationSpaces } from "../core/attached-parts.ts";
 import type { CollaborationCore } from "../core/core.ts";
-import { CollaborationError, fields, record, text } from "../core/fields.ts";
 import { assertCaller, communicate } from "./storage-bridge.ts";
 
 type TeamParams = Readonly<Record<string, unknown>>;

@@ -1,4 +1,4 @@
-import type { ExecutionBinding } from "../core/execution-port.ts";
+import type { ExecutionBinding } from "../../ledger/execution-port.ts";
 import { BoundedMap } from "./bounded-map.ts";
 
 export interface ConversationFailureSummary {

@@ -1,4 +1,4 @@
-import type { ExecutionRequestRow, ExecutionState } from "../core/ledger-rows.ts";
+import type { ExecutionRequestRow, ExecutionState } from "../../ledger/ledger-rows.ts";
 
 /** How far a request got, in the columns that the delivery writes. */
 export type DeliveryProgress = Pick<ExecutionRequestRow, "state" | "reason" | "queue_id" | "turn_id">;

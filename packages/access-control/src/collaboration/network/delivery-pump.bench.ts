@@ -1,8 +1,8 @@
 // How soon a new request reaches the engine host beside thousands that got stuck, and what a pass costs beside
 // everything that was ever delivered: held against its bare select.
 
+import type { ExecutionState } from "../../ledger/ledger-rows.ts";
 import { openTwoSides } from "../../testing/test-collaboration.ts";
-import type { ExecutionState } from "../core/ledger-rows.ts";
 
 const ROUNDS = 15;
 

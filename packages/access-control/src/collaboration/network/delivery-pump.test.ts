@@ -1,10 +1,10 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
+import type { ExecutionReceipt } from "../../ledger/execution-port.ts";
+import { updateExecutionRequest } from "../../ledger/execution-state.ts";
+import type { InputOrigin } from "../../ledger/input-origins.ts";
+import { inputIdOf } from "../../ledger/input-origins.ts";
 import { openTwoSides } from "../../testing/test-collaboration.ts";
-import type { ExecutionReceipt } from "../core/execution-port.ts";
-import { updateExecutionRequest } from "../core/execution-state.ts";
-import type { InputOrigin } from "../core/input-origins.ts";
-import { inputIdOf } from "../core/input-origins.ts";
 
 const REFUSED = Object.assign(new Error("refused"), { code: -32600 });
 

@@ -1,5 +1,5 @@
+import type { ExecutionRequestRow } from "../../ledger/ledger-rows.ts";
 import type { CollaborationCore } from "../core/core.ts";
-import type { ExecutionRequestRow } from "../core/ledger-rows.ts";
 import { request } from "../core/request-lookups.ts";
 import { RequestHandOff } from "./request-hand-off.ts";
 import { runtimeStorage } from "./storage-bridge.ts";

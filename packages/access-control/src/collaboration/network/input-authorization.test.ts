@@ -2,12 +2,12 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { encodeConversationRef } from "@quillmoor/appserver-protocol/collaboration";
 import type { ActorContext } from "@quillmoor/identity-core/types";
+import type { InputOrigin } from "../../ledger/input-origins.ts";
+import { inputIdOf } from "../../ledger/input-origins.ts";
+import { insertActorMessage, insertExecutionRequest } from "../../ledger/ledger-writes.ts";
 import { openTestCollaboration } from "../../testing/test-collaboration.ts";
 import type { AssistantThreads } from "../core/attached-parts.ts";
 import { createRequest } from "../core/execution-requests.ts";
-import type { InputOrigin } from "../core/input-origins.ts";
-import { inputIdOf } from "../core/input-origins.ts";
-import { insertActorMessage, insertExecutionRequest } from "../core/ledger-writes.ts";
 
 const THREAD = "thread-of-Helper";
 

@@ -1,8 +1,8 @@
+import { terminal } from "../../ledger/execution-state.ts";
+import { inputIdOf, inputOrigin, requestIdOf } from "../../ledger/input-origins.ts";
+import type { ExecutionRequestRow } from "../../ledger/ledger-rows.ts";
 import { conversationAllowed, isClaimedBy } from "../core/access.ts";
 import type { CollaborationCore } from "../core/core.ts";
-import { terminal } from "../core/execution-state.ts";
-import { inputIdOf, inputOrigin, requestIdOf } from "../core/input-origins.ts";
-import type { ExecutionRequestRow } from "../core/ledger-rows.ts";
 import { request } from "../core/request-lookups.ts";
 import { binding } from "../core/run-bindings.ts";
 

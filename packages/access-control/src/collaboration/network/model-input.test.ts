@@ -1,9 +1,9 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import type { InputOrigin } from "../../ledger/input-origins.ts";
+import { inputIdOf } from "../../ledger/input-origins.ts";
+import type { ActorMessageRow } from "../../ledger/ledger-rows.ts";
 import { openTestCollaboration } from "../../testing/test-collaboration.ts";
-import type { InputOrigin } from "../core/input-origins.ts";
-import { inputIdOf } from "../core/input-origins.ts";
-import type { ActorMessageRow } from "../core/ledger-rows.ts";
 import { modelInput } from "./model-input.ts";
 
 const MESSAGE = { id: "m1", author_id: "ann", content: 'a "b" & <c>', source_ref: null, delegation_id: null };

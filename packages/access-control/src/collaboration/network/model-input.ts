@@ -1,7 +1,7 @@
 import { encodeConversationRef } from "@quillmoor/appserver-protocol/collaboration";
+import { inputIdOf, inputOrigin } from "../../ledger/input-origins.ts";
+import type { ActorMessageRow } from "../../ledger/ledger-rows.ts";
 import type { CollaborationCore } from "../core/core.ts";
-import { inputIdOf, inputOrigin } from "../core/input-origins.ts";
-import type { ActorMessageRow } from "../core/ledger-rows.ts";
 
 /** The text that the engine host is handed for a request. It tells the model who speaks, and whether to answer. */
 export function modelInput(

@@ -2,8 +2,8 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { encodeConversationRef } from "@quillmoor/appserver-protocol/collaboration";
 import type { ProvisionedAssistant } from "../../assistants/assistant-records.ts";
+import type { ConversationListing } from "../../ledger/execution-port.ts";
 import { openTwoSides } from "../../testing/test-collaboration.ts";
-import type { ConversationListing } from "../core/execution-port.ts";
 
 test("an assistant reads its owner's conversations, and each read is recorded before it is answered", async (context) => {
   const sides = openTwoSides(context);

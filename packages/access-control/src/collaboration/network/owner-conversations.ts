@@ -1,8 +1,8 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { AssistantReadAuthority } from "../../assistants/assistant-records.ts";
+import { CollaborationError, fields, record, text } from "../../ledger/fields.ts";
 import { discover, readConversation } from "../conversations/conversation-proxy.ts";
 import { allowedConversations, conversation, conversationDenied, isAdmitted } from "../core/access.ts";
-import { CollaborationError, fields, record, text } from "../core/fields.ts";
 import type { AssistantCall } from "./assistant-call.ts";
 import { communicate } from "./storage-bridge.ts";
 

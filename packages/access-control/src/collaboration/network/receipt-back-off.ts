@@ -1,4 +1,4 @@
-import { isProtocolFailure } from "../core/execution-state.ts";
+import { isProtocolFailure } from "../../ledger/execution-state.ts";
 import type { ReceiptRetryStatus } from "../core/types.ts";
 import { BoundedMap } from "./bounded-map.ts";
 

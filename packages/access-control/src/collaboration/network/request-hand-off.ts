@@ -1,9 +1,14 @@
+import type { ExecutionBinding, ExecutionReceipt } from "../../ledger/execution-port.ts";
+import {
+  deliveredState,
+  type ExecutionReason,
+  isProtocolFailure,
+  receiptConflicts,
+} from "../../ledger/execution-state.ts";
+import { inputIdOf, inputOrigin } from "../../ledger/input-origins.ts";
+import type { ExecutionRequestRow, ExecutionState } from "../../ledger/ledger-rows.ts";
 import type { CollaborationCore } from "../core/core.ts";
-import type { ExecutionBinding, ExecutionReceipt } from "../core/execution-port.ts";
 import { executionBinding } from "../core/execution-requests.ts";
-import { deliveredState, type ExecutionReason, isProtocolFailure, receiptConflicts } from "../core/execution-state.ts";
-import { inputIdOf, inputOrigin } from "../core/input-origins.ts";
-import type { ExecutionRequestRow, ExecutionState } from "../core/ledger-rows.ts";
 import { inputMessages, request } from "../core/request-lookups.ts";
 import type { ExecutionStorage } from "../core/types.ts";
 import { type DeliveryProgress, isSameProgress } from "./delivery-pacing.ts";

@@ -5,11 +5,11 @@ import { openTestServerFile } from "@quillmoor/storage-node/testing/server-datab
 import type { ChannelChange } from "../../channels/channel-records.ts";
 import { installCommunicationExtension } from "../../channels/communication-extension.ts";
 import { ActorStore } from "../../identity/actor-store.ts";
+import { actorChannelId, insertActorMessage } from "../../ledger/ledger-writes.ts";
 import { ScriptedEngineHost } from "../../testing/scripted-engine-host.ts";
 import { openTwoSides, TestCollaboration } from "../../testing/test-collaboration.ts";
 import { Collaboration } from "../collaboration.ts";
 import { createRequest } from "../core/execution-requests.ts";
-import { actorChannelId, insertActorMessage } from "../core/ledger-writes.ts";
 import type { CommunicationPacket } from "../core/types.ts";
 
 const NOTHING: CommunicationPacket = { result: null, changes: [], createdActors: [] };

@@ -7,9 +7,9 @@ import { admitChannelMentions, channelMentionInputs, persistChannelMentions } fr
 import type { ChannelImage, ChannelMentionInput, ChannelMessageView } from "../../channels/channel-records.ts";
 import { callExtensionHook } from "../../channels/communication-extension.ts";
 import { activeSource, enqueueChannelDelivery } from "../../channels/connections/channel-outbox.ts";
+import { MAX_CONTENT, plainError, text } from "../../ledger/fields.ts";
+import { insertActorMessage } from "../../ledger/ledger-writes.ts";
 import type { CollaborationCore } from "../core/core.ts";
-import { MAX_CONTENT, plainError, text } from "../core/fields.ts";
-import { insertActorMessage } from "../core/ledger-writes.ts";
 import { dedupe, sendOf } from "../core/send-keys.ts";
 import type { SendResult } from "../core/types.ts";
 import { send } from "./direct-messages.ts";

@@ -1,6 +1,6 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
+import { CollaborationError, fields, record, text } from "../../ledger/fields.ts";
 import type { CollaborationCore } from "../core/core.ts";
-import { CollaborationError, fields, record, text } from "../core/fields.ts";
 import { sendChannel } from "./channel-sends.ts";
 import { send } from "./direct-messages.ts";
 

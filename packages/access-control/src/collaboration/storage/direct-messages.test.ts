@@ -3,9 +3,9 @@ import { test } from "node:test";
 import { sha256Hex } from "@quillmoor/encoding/digests";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { ChannelChange } from "../../channels/channel-records.ts";
+import { actorChannelId, insertActorMessage } from "../../ledger/ledger-writes.ts";
 import { openTestCollaboration, type TestCollaboration } from "../../testing/test-collaboration.ts";
 import type { AttachedCrewContact, AttachedCrewWork, CrewPass } from "../core/attached-parts.ts";
-import { actorChannelId, insertActorMessage } from "../core/ledger-writes.ts";
 
 const FILE = { name: "plan.txt", type: "text/plain", bytes: new TextEncoder().encode("Plan") };
 

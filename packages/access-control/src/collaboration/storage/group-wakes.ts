@@ -1,11 +1,11 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { ChannelMember } from "../../channels/channel-records.ts";
 import { callExtensionHook } from "../../channels/communication-extension.ts";
+import { CollaborationError } from "../../ledger/fields.ts";
 import { allows } from "../core/access.ts";
 import { inspectGroupWake } from "../core/assistant-line.ts";
 import type { CollaborationCore } from "../core/core.ts";
 import { createRequest } from "../core/execution-requests.ts";
-import { CollaborationError } from "../core/fields.ts";
 import { binding } from "../core/run-bindings.ts";
 import type { ChannelMemberView, WakeHint } from "../core/types.ts";
 

@@ -1,9 +1,9 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import { markMessageRead } from "../../channels/channel-messages.ts";
+import { CollaborationError } from "../../ledger/fields.ts";
+import type { ActorMessageRow, InboxRow } from "../../ledger/ledger-rows.ts";
+import { actorChannelId } from "../../ledger/ledger-writes.ts";
 import type { CollaborationCore } from "../core/core.ts";
-import { CollaborationError } from "../core/fields.ts";
-import type { ActorMessageRow, InboxRow } from "../core/ledger-rows.ts";
-import { actorChannelId } from "../core/ledger-writes.ts";
 import { missing } from "../core/request-lookups.ts";
 
 /** What the caller received after a sequence, in the order in which it was sent. */

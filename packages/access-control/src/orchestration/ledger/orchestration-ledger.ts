@@ -1,5 +1,5 @@
 import type { SqlDatabase } from "@quillmoor/sql/contract";
-import type { InputOrigin } from "../../collaboration/core/input-origins.ts";
+import type { InputOrigin } from "../../ledger/input-origins.ts";
 import { LedgerCore } from "./ledger-core.ts";
 import * as notices from "./parent-notices.ts";
 import * as views from "./runtime-views.ts";

@@ -1,7 +1,7 @@
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { preparedOnce } from "@quillmoor/sql/statements";
-import { authorityOfTurn } from "../../collaboration/core/authority-queries.ts";
-import { type InputOrigin, inputOrigin } from "../../collaboration/core/input-origins.ts";
+import { authorityOfTurn } from "../../ledger/authority-queries.ts";
+import { type InputOrigin, inputOrigin } from "../../ledger/input-origins.ts";
 import type { LedgerCore } from "./ledger-core.ts";
 import { queueNotification } from "./parent-notices.ts";
 import { markDirectUserInput, recordRun, relation } from "./thread-relations.ts";

@@ -1,8 +1,8 @@
 import type { ConversationRef } from "@quillmoor/appserver-protocol/collaboration";
 import type { AssistantThreadAllocation } from "../../assistants/thread-allocations.ts";
-import type { Execution } from "../../collaboration/core/authority-queries.ts";
-import type { ExecutionStateChange } from "../../collaboration/core/execution-state.ts";
 import type { ChannelSyncRequest, CommunicationRequest, ExecutionStorage } from "../../collaboration/core/types.ts";
+import type { Execution } from "../../ledger/authority-queries.ts";
+import type { ExecutionStateChange } from "../../ledger/execution-state.ts";
 import type { RuntimeSnapshot } from "../ledger/runtime-views.ts";
 import {
   type ExternalConversationInput,

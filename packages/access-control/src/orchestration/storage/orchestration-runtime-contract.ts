@@ -2,11 +2,7 @@ import type { ConversationRef } from "@quillmoor/appserver-protocol/collaboratio
 import type { AssistantAssignmentPage } from "../../assistants/assistant-records.ts";
 import type { AssistantThreadAllocation } from "../../assistants/thread-allocations.ts";
 import type { ThreadOperationRow } from "../../assistants/thread-core.ts";
-import { AutomationError } from "../../automation/automation-error.ts";
 import type { AssistantGrant } from "../../collaboration/core/attached-parts.ts";
-import type { AuthorityRow, Execution } from "../../collaboration/core/authority-queries.ts";
-import type { ExecutionBinding } from "../../collaboration/core/execution-port.ts";
-import type { ExecutionStateChange } from "../../collaboration/core/execution-state.ts";
 import type {
   AssistantThreadGuard,
   ChannelSyncPacket,
@@ -16,6 +12,10 @@ import type {
   ConversationDeliveryReceipt,
 } from "../../collaboration/core/types.ts";
 import type { ThreadAccessPolicy } from "../../identity/thread-access.ts";
+import type { AuthorityRow, Execution } from "../../ledger/authority-queries.ts";
+import { AutomationError } from "../../ledger/automation-error.ts";
+import type { ExecutionBinding } from "../../ledger/execution-port.ts";
+import type { ExecutionStateChange } from "../../ledger/execution-state.ts";
 import type { ParentNotification } from "../ledger/parent-notices.ts";
 import type { RuntimeSnapshot } from "../ledger/runtime-views.ts";
 import type { ThreadRelation } from "../ledger/thread-relations.ts";

@@ -1,5 +1,5 @@
 import type { ServerDatabaseHandle } from "@quillmoor/storage-node/types";
-import type { Answer } from "../../collaboration/core/execution-port.ts";
+import type { Answer } from "../../ledger/execution-port.ts";
 import { orchestrationRuntimeRequest } from "./orchestration-runtime-contract.ts";
 import { OrchestrationRuntimeState, type RuntimeOperations } from "./orchestration-runtime-state.ts";
 import { runtimeAssistants } from "./runtime-assistants.ts";

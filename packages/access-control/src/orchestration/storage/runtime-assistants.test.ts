@@ -4,9 +4,9 @@ import { encodeConversationRef } from "@quillmoor/appserver-protocol/collaborati
 import type { ActorContext, IssuedCredential } from "@quillmoor/identity-core/types";
 import type { AssistantModelAuthority, ProvisionedAssistant } from "../../assistants/assistant-records.ts";
 import type { AssistantGrant } from "../../collaboration/core/attached-parts.ts";
-import type { InputOrigin } from "../../collaboration/core/input-origins.ts";
-import { inputIdOf, recordInputOrigin } from "../../collaboration/core/input-origins.ts";
-import { insertExecutionRequest } from "../../collaboration/core/ledger-writes.ts";
+import type { InputOrigin } from "../../ledger/input-origins.ts";
+import { inputIdOf, recordInputOrigin } from "../../ledger/input-origins.ts";
+import { insertExecutionRequest } from "../../ledger/ledger-writes.ts";
 import { openTwoSides } from "../../testing/test-collaboration.ts";
 
 test("the host hears of the waiting inputs whose grant still holds, and of the assistants to run", async (t) => {

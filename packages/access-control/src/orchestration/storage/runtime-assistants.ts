@@ -4,8 +4,8 @@ import { primaryResultCode } from "@quillmoor/sqlite-node/errors";
 import { AssistantThreadStore } from "../../assistants/assistant-thread-store.ts";
 import { PersonalAssistants } from "../../assistants/personal-assistants.ts";
 import type { AssistantGrant } from "../../collaboration/core/attached-parts.ts";
-import { ACTOR_INPUT_PREFIX } from "../../collaboration/core/input-origins.ts";
 import type { AssistantThreadGuard } from "../../collaboration/core/types.ts";
+import { ACTOR_INPUT_PREFIX } from "../../ledger/input-origins.ts";
 import type { AssistantAdmission } from "./orchestration-runtime-contract.ts";
 import type { RuntimeOperations } from "./orchestration-runtime-state.ts";
 

@@ -1,7 +1,7 @@
 import type { AutomationCaller } from "../../automation/automation-core.ts";
 import { AutomationLedger } from "../../automation/automation-ledger.ts";
 import type { RunState } from "../../automation/automation-runs.ts";
-import type { Answer } from "../../collaboration/core/execution-port.ts";
+import type { Answer } from "../../ledger/execution-port.ts";
 import type { RuntimeOperations } from "./orchestration-runtime-state.ts";
 
 /** What the scheduler of automations asks, and what the people do who set them up. */

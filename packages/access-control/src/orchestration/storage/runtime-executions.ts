@@ -1,9 +1,5 @@
-import {
-  authorityOfExecution,
-  authorityOfInput,
-  authorityRunsTurn,
-} from "../../collaboration/core/authority-queries.ts";
-import { updateExecutionRequest } from "../../collaboration/core/execution-state.ts";
+import { authorityOfExecution, authorityOfInput, authorityRunsTurn } from "../../ledger/authority-queries.ts";
+import { updateExecutionRequest } from "../../ledger/execution-state.ts";
 import type { RuntimeOperations } from "./orchestration-runtime-state.ts";
 
 /** In whose name the engine works, and how the requests fare that it works on. */

@@ -1,7 +1,7 @@
 import type { ConversationRef } from "@quillmoor/appserver-protocol/collaboration";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { preparedOnce } from "@quillmoor/sql/statements";
-import type { AssistantGrant } from "./attached-parts.ts";
+import type { AssistantGrant } from "../collaboration/core/attached-parts.ts";
 
 /** Where an engine input came from, stored as JSON in this order of members. */
 export interface InputOrigin {

@@ -1,0 +1,45 @@
+import type { DebuggerChannel, DebuggerEvents } from "../contract/debugger-channel.ts";
+import { Emitter } from "../emitter.ts";
+
+export interface SentCommand {
+  method: string;
+  params: object | undefined;
+  sessionId: string | undefined;
+}
+
+type Reply = (params: never, sessionId: string | undefined) => unknown;
+
+/**
+ * The debugger of a page, to be scripted: `reply` says what a command gives, every other one gives `{}`. A reply that
+ * throws fails the command, a promise that stays open leaves it unanswered.
+ */
+export class FakeDebugger extends Emitter<DebuggerEvents> implements DebuggerChannel {
+  readonly sent: SentCommand[] = [];
+  readonly #replies = new Map<string, Reply>();
+  #attached = false;
+
+  get attached(): boolean {
+    return this.#attached;
+  }
+
+  attach(_version: "1.3"): void {
+    if (this.#attached) throw new Error("The debugger is already attached");
+    this.#attached = true;
+  }
+
+  detach(): void {
+    if (!this.#attached) return;
+    this.#attached = false;
+    this.emit("detached");
+  }
+
+  async send(method: string, params?: object, sessionId?: string): Promise<unknown> {
+    if (!this.#attached) throw new Error("The debugger is not attached");
+    this.sent.push({ method, params, sessionId });
+    return (await this.#replies.get(method)?.(params as never, sessionId)) ?? {};
+  }
+
+  reply(method: string, reply: Reply): void {
+    this.#replies.set(method, reply);
+  }
+}

@@ -1,7 +1,10 @@
 import type { ConversationOwner } from "@quillmoor/access-control/collaboration/core/types";
-import type { CommitFence } from "@quillmoor/access-control/identity/commit-fence";
-import { IdentityWriteOwner, identityWriteMethods } from "@quillmoor/access-control/identity/identity-write-owner";
-import { localAccountPasswordUpgrade } from "@quillmoor/access-control/identity/local-account-password-upgrade";
+import type { CommitFence } from "@quillmoor/access-control/identity/fenced-writes/commit-fence";
+import {
+  IdentityWriteOwner,
+  identityWriteMethods,
+} from "@quillmoor/access-control/identity/fenced-writes/identity-write-owner";
+import { localAccountPasswordUpgrade } from "@quillmoor/access-control/identity/logins/local-account-password-upgrade";
 import { orchestrationRuntimeOwnerMethods } from "@quillmoor/access-control/orchestration/storage/orchestration-runtime-owner-methods";
 import { serverSpacesOwnerMethods } from "@quillmoor/access-control/spaces/server-spaces-owner-methods";
 import {

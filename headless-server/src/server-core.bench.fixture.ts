@@ -1,8 +1,8 @@
 // The least that a worker can do which owns the directory of the server core: import the same modules and open it.
 import { parentPort, workerData } from "node:worker_threads";
 import "@quillmoor/access-control/channels/communication-extension";
-import "@quillmoor/access-control/identity/commit-fence";
-import "@quillmoor/access-control/identity/membership-store";
+import "@quillmoor/access-control/identity/fenced-writes/commit-fence";
+import "@quillmoor/access-control/identity/permissions/membership-store";
 import "@quillmoor/model-usage-policy/project-models";
 import "@quillmoor/storage-node/owner-entry";
 import { openServerDatabase } from "@quillmoor/storage-node/server-database";

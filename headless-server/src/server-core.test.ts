@@ -3,7 +3,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
-import { CommitFenceDenied, serveCommitFence } from "@quillmoor/access-control/identity/commit-fence";
+import { CommitFenceDenied, serveCommitFence } from "@quillmoor/access-control/identity/fenced-writes/commit-fence";
 import { parsePrincipal } from "@quillmoor/identity-core/principal";
 import { attachServerDatabase } from "@quillmoor/storage-node/attach";
 import type { ServerOwnerReady } from "@quillmoor/storage-node/owner-entry";

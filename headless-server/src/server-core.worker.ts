@@ -1,12 +1,15 @@
 import { workerData } from "node:worker_threads";
 import { loadCommunicationExtension } from "@quillmoor/access-control/channels/communication-extension";
-import { type CommitFenceBuffer, sharedMemoryCommitFence } from "@quillmoor/access-control/identity/commit-fence";
+import {
+  type CommitFenceBuffer,
+  sharedMemoryCommitFence,
+} from "@quillmoor/access-control/identity/fenced-writes/commit-fence";
 import {
   type AccessAuditEntry,
   type ActorMemberRow,
   type MemberRow,
   MembershipStore,
-} from "@quillmoor/access-control/identity/membership-store";
+} from "@quillmoor/access-control/identity/permissions/membership-store";
 import { projectModelCatalog } from "@quillmoor/model-usage-policy/project-models";
 import { type ServerOwnerWorkerData, serveServerCoreOwner } from "@quillmoor/storage-node/owner-entry";
 import type { ServerCoreStorageMethods } from "@quillmoor/storage-node/storage-methods/server-core-storage-methods";

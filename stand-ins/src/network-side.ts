@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import { Collaboration } from "@quillmoor/access-control/collaboration/collaboration";
-import { ActorStore } from "@quillmoor/access-control/identity/actor-store";
-import { answerPending, serveCommitFence } from "@quillmoor/access-control/identity/commit-fence";
+import { ActorStore } from "@quillmoor/access-control/identity/actors/actor-store";
+import { answerPending, serveCommitFence } from "@quillmoor/access-control/identity/fenced-writes/commit-fence";
 import { OrchestrationRuntimeClient } from "@quillmoor/access-control/orchestration/storage/orchestration-runtime-client";
 import type { OrchestrationTransport } from "@quillmoor/access-control/orchestration/storage/orchestration-runtime-contract";
 import { coreOrchestrationTransport } from "@quillmoor/access-control/orchestration/storage/orchestration-runtime-store";

@@ -1,5 +1,5 @@
 import { parseConversationRef } from "@quillmoor/appserver-protocol/collaboration";
-import type { ThreadAccessPolicy } from "../identity/thread-access.ts";
+import type { ThreadAccessPolicy } from "../identity/permissions/thread-access.ts";
 import type { ThreadRelation } from "../orchestration/ledger/thread-relations.ts";
 import { type AssistantThreadCore, fail, type ThreadOperationRow, threadText } from "./thread-core.ts";
 

@@ -1,6 +1,6 @@
 import { SERVER_MIGRATIONS } from "@quillmoor/storage-node/server-migrations";
 import type { CollaborationService } from "../collaboration/core/types.ts";
-import { ActorStore } from "../identity/actor-store.ts";
+import { ActorStore } from "../identity/actors/actor-store.ts";
 import { authority } from "../ledger/authority-queries.ts";
 import { linkInput } from "../ledger/authority-writes.ts";
 import { AutomationError } from "../ledger/automation-error.ts";

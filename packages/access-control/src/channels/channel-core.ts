@@ -1,8 +1,8 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { SqlAccess } from "@quillmoor/sql/statements";
-import type { ActorStore } from "../identity/actor-store.ts";
-import { notify, subscribe } from "../identity/listeners.ts";
+import type { ActorStore } from "../identity/actors/actor-store.ts";
+import { notify, subscribe } from "../identity/permissions/listeners.ts";
 import { plainError } from "../ledger/fields.ts";
 import type {
   ChannelAvatar,

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { encodeConversationRef } from "@quillmoor/appserver-protocol/collaboration";
 import { openTestServerDatabase } from "@quillmoor/storage-node/testing/server-database";
-import { ActorStore } from "../identity/actor-store.ts";
+import { ActorStore } from "../identity/actors/actor-store.ts";
 import type { ExecutionPort } from "../ledger/execution-port.ts";
 import { ScriptedEngineHost } from "../testing/scripted-engine-host.ts";
 import { openTestCollaboration, openTwoSides } from "../testing/test-collaboration.ts";

@@ -5,7 +5,7 @@ import type { SqlDatabase } from "@quillmoor/sql/contract";
 import type { ServerDatabaseHandle } from "@quillmoor/storage-node/types";
 import type { ChannelImage, ChannelMessageView, ChannelSummary } from "../channels/channel-records.ts";
 import type { NativeChannels } from "../channels/native-channels.ts";
-import type { ActorStore } from "../identity/actor-store.ts";
+import type { ActorStore } from "../identity/actors/actor-store.ts";
 import type { Execution } from "../ledger/authority-queries.ts";
 import type {
   CollaborationSubmission,

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { openServerRepository } from "@quillmoor/storage-node/repository";
-import { ActorStore } from "../identity/actor-store.ts";
+import { ActorStore } from "../identity/actors/actor-store.ts";
 import { ROOT_SPACE } from "../spaces/space-core.ts";
 import { openTestCrew } from "../testing/test-crew.ts";
 import { CrewContact } from "./crew-contact.ts";

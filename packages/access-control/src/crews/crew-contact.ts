@@ -3,7 +3,7 @@ import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { SqlAccess } from "@quillmoor/sql/statements";
 import type { AttachedCrewContact } from "../collaboration/core/attached-parts.ts";
-import type { ActorStore } from "../identity/actor-store.ts";
+import type { ActorStore } from "../identity/actors/actor-store.ts";
 import { codedError } from "../ledger/fields.ts";
 import { ROOT_SPACE } from "../spaces/space-core.ts";
 import { spaceOfBot, spaceRole } from "../spaces/space-queries.ts";

@@ -2,7 +2,7 @@ import { isText } from "@quillmoor/encoding/value-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { SqlAccess } from "@quillmoor/sql/statements";
-import type { ActorStore } from "../identity/actor-store.ts";
+import type { ActorStore } from "../identity/actors/actor-store.ts";
 import { codedError } from "../ledger/fields.ts";
 import { spaceRole } from "../spaces/space-queries.ts";
 import type { CrewContact } from "./crew-contact.ts";

@@ -1,6 +1,6 @@
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import type { CollaborationService } from "../collaboration/core/types.ts";
-import type { ActorStore } from "../identity/actor-store.ts";
+import type { ActorStore } from "../identity/actors/actor-store.ts";
 import { CrewContact } from "./crew-contact.ts";
 import { CrewWork } from "./crew-work.ts";
 

@@ -2,7 +2,7 @@ import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import type { FilePiece } from "../channels/channel-files.ts";
 import type { AttachedCrewWork, CrewRoute } from "../collaboration/core/attached-parts.ts";
-import type { ActorStore } from "../identity/actor-store.ts";
+import type { ActorStore } from "../identity/actors/actor-store.ts";
 import type { CrewContact } from "./crew-contact.ts";
 import { CrewCore } from "./crew-core.ts";
 import type * as records from "./crew-records.ts";

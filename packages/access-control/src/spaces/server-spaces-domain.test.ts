@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { openTestServerDatabase } from "@quillmoor/storage-node/testing/server-database";
-import { ActorStore } from "../identity/actor-store.ts";
-import { MembershipStore } from "../identity/membership-store.ts";
+import { ActorStore } from "../identity/actors/actor-store.ts";
+import { MembershipStore } from "../identity/permissions/membership-store.ts";
 import { createBot, signInHuman } from "../testing/test-actors.ts";
 import { serverSpacesDomain } from "./server-spaces-domain.ts";
 import { serverSpacesOwnerMethods } from "./server-spaces-owner-methods.ts";

@@ -1,6 +1,6 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
-import type { ActorMemberRow } from "../identity/membership-store.ts";
+import type { ActorMemberRow } from "../identity/permissions/membership-store.ts";
 import {
   ServerSpaceError,
   type ServerSpacesBootstrap,

@@ -2,8 +2,8 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import { openTestServerDatabase } from "@quillmoor/storage-node/testing/server-database";
-import { ActorStore } from "../identity/actor-store.ts";
-import { ThreadAccessStore } from "../identity/thread-access.ts";
+import { ActorStore } from "../identity/actors/actor-store.ts";
+import { ThreadAccessStore } from "../identity/permissions/thread-access.ts";
 import { createBot, signInHuman } from "../testing/test-actors.ts";
 import type {
   ManagedBotView,

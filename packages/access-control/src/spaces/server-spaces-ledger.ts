@@ -1,6 +1,6 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import { changed, type SqlDatabase } from "@quillmoor/sql/contract";
-import type { ActorRow } from "../identity/actor-core.ts";
+import type { ActorRow } from "../identity/actors/actor-core.ts";
 import {
   type LegacyThread,
   ServerSpaceError,

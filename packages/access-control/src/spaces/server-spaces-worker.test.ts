@@ -7,8 +7,8 @@ import { type TestContext, test } from "node:test";
 import { Worker } from "node:worker_threads";
 import { openServerDatabase } from "@quillmoor/storage-node/server-database";
 import { openTestServerFile } from "@quillmoor/storage-node/testing/server-database";
-import { ActorStore } from "../identity/actor-store.ts";
-import { MembershipStore } from "../identity/membership-store.ts";
+import { ActorStore } from "../identity/actors/actor-store.ts";
+import { MembershipStore } from "../identity/permissions/membership-store.ts";
 import { signInHuman } from "../testing/test-actors.ts";
 import type {
   ServerSpacesProjection,

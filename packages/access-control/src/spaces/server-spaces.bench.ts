@@ -2,7 +2,7 @@
 
 import { reportComparedTimes } from "@quillmoor/encoding/testing/compared-times";
 import { openTestServerDatabase } from "@quillmoor/storage-node/testing/server-database";
-import { ActorStore } from "../identity/actor-store.ts";
+import { ActorStore } from "../identity/actors/actor-store.ts";
 import { signInHuman } from "../testing/test-actors.ts";
 import { serverSpacesDomain } from "./server-spaces-domain.ts";
 

@@ -5,7 +5,7 @@ import { nodeSqlDatabase } from "@quillmoor/sqlite-node/sql-database";
 import { installServerMigrationComposition } from "@quillmoor/storage-node/composition-registry";
 import { openServerDatabase } from "@quillmoor/storage-node/server-database";
 import { closeAll } from "@quillmoor/worker-owner/close-all";
-import { ActorStore } from "../identity/actor-store.ts";
+import { ActorStore } from "../identity/actors/actor-store.ts";
 import type {
   ServerSpacesReady,
   ServerSpacesWorkerData,

@@ -1,7 +1,7 @@
 import { isText } from "@quillmoor/encoding/value-rules";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { SqlAccess } from "@quillmoor/sql/statements";
-import type { ActorRow } from "../identity/actor-core.ts";
+import type { ActorRow } from "../identity/actors/actor-core.ts";
 import {
   ServerSpaceError,
   type ServerSpacesProjection,

@@ -1,6 +1,6 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { TestClock } from "@quillmoor/storage-node/testing/server-database";
-import type { ActorStore } from "../identity/actor-store.ts";
+import type { ActorStore } from "../identity/actors/actor-store.ts";
 
 const DAY = 86_400_000;
 

@@ -3,7 +3,7 @@ import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { openTestServerDatabase, type TestClock } from "@quillmoor/storage-node/testing/server-database";
 import { admitChannelMentions, channelMentionInputs, persistChannelMentions } from "../channels/channel-mentions.ts";
 import { NativeChannels } from "../channels/native-channels.ts";
-import { ActorStore } from "../identity/actor-store.ts";
+import { ActorStore } from "../identity/actors/actor-store.ts";
 import { actorChannelId, insertActorMessage } from "../ledger/ledger-writes.ts";
 import { createBot, signInHuman } from "./test-actors.ts";
 

@@ -12,7 +12,7 @@ import { Collaboration } from "../collaboration/collaboration.ts";
 import { CollaborationCore } from "../collaboration/core/core.ts";
 import type { CreationReceipts, ReadConversationOwner } from "../collaboration/core/types.ts";
 import { DeliveryMemory } from "../collaboration/network/delivery-memory.ts";
-import { ActorStore } from "../identity/actor-store.ts";
+import { ActorStore } from "../identity/actors/actor-store.ts";
 import type { ExecutionPort } from "../ledger/execution-port.ts";
 import type { ThreadRelation } from "../orchestration/ledger/thread-relations.ts";
 import { OrchestrationRuntimeClient } from "../orchestration/storage/orchestration-runtime-client.ts";

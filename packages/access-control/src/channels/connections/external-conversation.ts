@@ -4,8 +4,8 @@ import type { SqlDatabase } from "@quillmoor/sql/contract";
 import type { ServerDatabaseHandle } from "@quillmoor/storage-node/types";
 import { MAX_RESOURCE } from "../../collaboration/core/access.ts";
 import type { CollaborationService } from "../../collaboration/core/types.ts";
-import { ActorStore } from "../../identity/actor-store.ts";
-import type { ThreadSpaceAccess } from "../../identity/thread-access.ts";
+import { ActorStore } from "../../identity/actors/actor-store.ts";
+import type { ThreadSpaceAccess } from "../../identity/permissions/thread-access.ts";
 import { CollaborationError } from "../../ledger/fields.ts";
 import type {
   ExternalConversationInput,

@@ -7,9 +7,9 @@ import { setImmediate as nextTurn } from "node:timers/promises";
 import { attachServerDatabase } from "@quillmoor/storage-node/attach";
 import { SERVER_DATABASE } from "@quillmoor/storage-node/server-directory";
 import { WorkerOwner } from "@quillmoor/worker-owner/client";
-import { ActorStore } from "../../identity/actor-store.ts";
-import { answerPending, serveCommitFence } from "../../identity/commit-fence.ts";
-import type { IdentityWriteMethods } from "../../identity/identity-write-owner.ts";
+import { ActorStore } from "../../identity/actors/actor-store.ts";
+import { answerPending, serveCommitFence } from "../../identity/fenced-writes/commit-fence.ts";
+import type { IdentityWriteMethods } from "../../identity/fenced-writes/identity-write-owner.ts";
 import { inputIdOf } from "../../ledger/input-origins.ts";
 import { ScriptedEngineHost } from "../../testing/scripted-engine-host.ts";
 import { Collaboration } from "../collaboration.ts";
@@ -48,7 +48,7 @@ async function startServer(context: TestContext) {
   const directory = mkdtempSync(join(tmpdir(), "quillmoor-beside-"));
   const identityFence = new SharedArrayBuffer(16);
   const { owner } = await WorkerOwner.open<IdentityWriteMethods>(
-    new URL("../../identity/identity-write-owner.fixture.ts", import.meta.url),
+    new URL("../../identity/fenced-writes/identity-write-owner.fixture.ts", import.meta.url),
     { name: "Server owner", workerData: { directory, data: { identityFence } } },
   );
   const approve = () => true;

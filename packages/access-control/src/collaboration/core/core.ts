@@ -7,7 +7,7 @@ import type { ServerDatabaseHandle } from "@quillmoor/storage-node/types";
 import type { ChannelAvatar } from "../../channels/channel-records.ts";
 import { callExtensionHook } from "../../channels/communication-extension.ts";
 import { NativeChannels } from "../../channels/native-channels.ts";
-import type { ActorStore } from "../../identity/actor-store.ts";
+import type { ActorStore } from "../../identity/actors/actor-store.ts";
 import type { ExecutionPort } from "../../ledger/execution-port.ts";
 import { CollaborationError } from "../../ledger/fields.ts";
 import { insertAudit } from "../../ledger/ledger-writes.ts";

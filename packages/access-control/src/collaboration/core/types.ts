@@ -12,7 +12,7 @@ import type {
   ChannelSummary,
 } from "../../channels/channel-records.ts";
 import type { NativeChannels } from "../../channels/native-channels.ts";
-import type { ActorStore } from "../../identity/actor-store.ts";
+import type { ActorStore } from "../../identity/actors/actor-store.ts";
 import type { AuthorityRow, Execution } from "../../ledger/authority-queries.ts";
 import type { ExecutionBinding, RunBinding } from "../../ledger/execution-port.ts";
 import type { ExecutionStateChange } from "../../ledger/execution-state.ts";

@@ -11,7 +11,7 @@ import type {
   CommunicationRequest,
   ConversationDeliveryReceipt,
 } from "../../collaboration/core/types.ts";
-import type { ThreadAccessPolicy } from "../../identity/thread-access.ts";
+import type { ThreadAccessPolicy } from "../../identity/permissions/thread-access.ts";
 import type { AuthorityRow, Execution } from "../../ledger/authority-queries.ts";
 import { AutomationError } from "../../ledger/automation-error.ts";
 import type { ExecutionBinding } from "../../ledger/execution-port.ts";

@@ -3,7 +3,7 @@ import { test } from "node:test";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { openTestServerDatabase } from "@quillmoor/storage-node/testing/server-database";
 import type { CommunicationPacket } from "../../collaboration/core/types.ts";
-import { ActorStore } from "../../identity/actor-store.ts";
+import { ActorStore } from "../../identity/actors/actor-store.ts";
 import { AutomationError } from "../../ledger/automation-error.ts";
 import { CollaborationError } from "../../ledger/fields.ts";
 import { openTwoSides } from "../../testing/test-collaboration.ts";

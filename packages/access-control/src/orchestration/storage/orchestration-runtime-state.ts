@@ -2,7 +2,7 @@ import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { hasTable } from "@quillmoor/sql/tables";
 import type { ServerDatabaseHandle } from "@quillmoor/storage-node/types";
 import type { Collaboration } from "../../collaboration/collaboration.ts";
-import { ActorStore } from "../../identity/actor-store.ts";
+import { ActorStore } from "../../identity/actors/actor-store.ts";
 import type { Answer } from "../../ledger/execution-port.ts";
 import { ThreadOrchestrationLedger } from "../ledger/orchestration-ledger.ts";
 import type { OrchestrationMethod, Payload, Result } from "./orchestration-runtime-contract.ts";

@@ -1,6 +1,6 @@
 import { changed, type SqlDatabase } from "@quillmoor/sql/contract";
 import { preparedOnce } from "@quillmoor/sql/statements";
-import type { ThreadAccessPolicy } from "../../identity/thread-access.ts";
+import type { ThreadAccessPolicy } from "../../identity/permissions/thread-access.ts";
 import { acknowledge, pendingAcks } from "../ledger/orchestration-acks.ts";
 import { notificationAuthorityIdSql } from "../ledger/parent-notices.ts";
 import { threadIds } from "../ledger/runtime-views.ts";

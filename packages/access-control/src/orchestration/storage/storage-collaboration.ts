@@ -4,8 +4,8 @@ import type { ServerDatabaseHandle } from "@quillmoor/storage-node/types";
 import { Collaboration } from "../../collaboration/collaboration.ts";
 import { storageOnlyPort } from "../../collaboration/core/storage-only-port.ts";
 import { attachCrewRules } from "../../crews/crew-rules.ts";
-import type { ActorStore } from "../../identity/actor-store.ts";
-import { ThreadAccessStore, type ThreadSpaceAccess } from "../../identity/thread-access.ts";
+import type { ActorStore } from "../../identity/actors/actor-store.ts";
+import { ThreadAccessStore, type ThreadSpaceAccess } from "../../identity/permissions/thread-access.ts";
 
 export interface StorageCollaborationOptions {
   readonly actors: ActorStore;

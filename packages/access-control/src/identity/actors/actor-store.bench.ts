@@ -3,7 +3,7 @@ import { sha256Hex } from "@quillmoor/encoding/digests";
 import { reportComparedTimes } from "@quillmoor/encoding/testing/compared-times";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import { openTestServerDatabase } from "@quillmoor/storage-node/testing/server-database";
-import { createBot } from "../testing/test-actors.ts";
+import { createBot } from "../../testing/test-actors.ts";
 import { ActorStore } from "./actor-store.ts";
 
 const ACTION = "message.send";

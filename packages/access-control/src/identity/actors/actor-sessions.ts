@@ -2,8 +2,8 @@ import { hexToBytes, randomToken, randomUUID, sha256Hex, timingSafeEqualBytes } 
 import { isWholeNumber } from "@quillmoor/encoding/value-rules";
 import { actorName, isCredentialId } from "@quillmoor/identity-core/patterns";
 import type { ActorContext, ActorRecord, CredentialRow, IssuedCredential } from "@quillmoor/identity-core/types";
+import { permissionKey } from "../permissions/permission-read-cache.ts";
 import type { ActorCore } from "./actor-core.ts";
-import { permissionKey } from "./permission-read-cache.ts";
 
 /** A token is this prefix, the authority, the credential's id and the secret, with dots between them. */
 export const TOKEN_PREFIX = "qm_actor_v1.";

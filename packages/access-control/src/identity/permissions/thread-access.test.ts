@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { openTestServerDatabase, openTestServerFile } from "@quillmoor/storage-node/testing/server-database";
-import { createBot, signInHuman } from "../testing/test-actors.ts";
-import { ActorStore } from "./actor-store.ts";
+import { createBot, signInHuman } from "../../testing/test-actors.ts";
+import { ActorStore } from "../actors/actor-store.ts";
 import { type ThreadAccessMode, type ThreadAccessOptions, ThreadAccessStore } from "./thread-access.ts";
 
 const INVALID_CONVERSATION = { code: -32602, message: "Invalid conversation" };

@@ -1,7 +1,7 @@
 import { parsePrincipalKey, principalKey } from "@quillmoor/identity-core/principal";
 import type { ActorRecord, LoginIdentity } from "@quillmoor/identity-core/types";
+import { permissionKey } from "../permissions/permission-read-cache.ts";
 import type { ActorCore, BindingRow } from "./actor-core.ts";
-import { permissionKey } from "./permission-read-cache.ts";
 
 /** The actor that a login identity belongs to. Looks only: it never registers anyone. */
 export function findHuman(core: ActorCore, identity: LoginIdentity): ActorRecord | null {

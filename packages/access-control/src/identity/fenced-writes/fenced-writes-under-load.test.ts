@@ -9,10 +9,10 @@ import type { ActorContext } from "@quillmoor/identity-core/types";
 import { attachServerDatabase } from "@quillmoor/storage-node/attach";
 import { SERVER_DATABASE } from "@quillmoor/storage-node/server-directory";
 import { WorkerOwner } from "@quillmoor/worker-owner/client";
-import { ActorStore } from "./actor-store.ts";
+import { ActorStore } from "../actors/actor-store.ts";
+import { ThreadAccessStore } from "../permissions/thread-access.ts";
 import { answerPending, CommitFenceDenied, serveCommitFence } from "./commit-fence.ts";
 import type { IdentityWriteMethods } from "./identity-write-owner.ts";
-import { ThreadAccessStore } from "./thread-access.ts";
 
 const SECONDS = Number(process.env.QUILLMOOR_LOAD_SECONDS ?? 2);
 

@@ -6,6 +6,9 @@ import type {
   IssuedCredential,
   LoginIdentity,
 } from "@quillmoor/identity-core/types";
+import { notify, subscribe } from "../permissions/listeners.ts";
+import type { StoreSource } from "../permissions/store-scope.ts";
+import * as logins from "./actor-bindings.ts";
 import {
   ActorCore,
   type ActorRow,
@@ -20,9 +23,6 @@ import * as grants from "./actor-grants.ts";
 import * as identities from "./actor-identities.ts";
 import * as reservations from "./actor-reservations.ts";
 import * as sessions from "./actor-sessions.ts";
-import { notify, subscribe } from "./listeners.ts";
-import * as logins from "./login-bindings.ts";
-import type { StoreSource } from "./store-scope.ts";
 
 export interface ActorAuditEntry {
   readonly id: number;

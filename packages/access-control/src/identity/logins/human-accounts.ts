@@ -4,8 +4,9 @@ import { isBearerSecret } from "@quillmoor/identity-core/patterns";
 import { parsePrincipal, principalKey, type VerifiedPrincipal } from "@quillmoor/identity-core/principal";
 import type { ActorContext, LoginIdentity } from "@quillmoor/identity-core/types";
 import { closeAllSync } from "@quillmoor/worker-owner/close-all";
-import type { ActorStore } from "./actor-store.ts";
-import { AuthorityChanges } from "./authority-changes.ts";
+import type { ActorStore } from "../actors/actor-store.ts";
+import { AuthorityChanges } from "../permissions/authority-changes.ts";
+import { StoreScope, type StoreSource } from "../permissions/store-scope.ts";
 import {
   LOCAL_PROVIDER,
   type LocalAccountProvider,
@@ -13,7 +14,6 @@ import {
   type LocalAccountRepository,
   localAccountRepository,
 } from "./local-accounts.ts";
-import { StoreScope, type StoreSource } from "./store-scope.ts";
 
 /** A person's signed-in browser. */
 export interface HumanLogin {

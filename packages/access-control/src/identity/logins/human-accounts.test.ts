@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { VerifiedPrincipal } from "@quillmoor/identity-core/principal";
 import { openTestServerDatabase } from "@quillmoor/storage-node/testing/server-database";
-import { ActorStore } from "./actor-store.ts";
+import { ActorStore } from "../actors/actor-store.ts";
 import { HumanAccounts } from "./human-accounts.ts";
 import type { LocalAccountProvider } from "./local-accounts.ts";
 

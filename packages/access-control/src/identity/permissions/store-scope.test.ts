@@ -4,8 +4,8 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
 import { parsePrincipal } from "@quillmoor/identity-core/principal";
-import { ActorStore } from "./actor-store.ts";
-import { HumanAccounts } from "./human-accounts.ts";
+import { ActorStore } from "../actors/actor-store.ts";
+import { HumanAccounts } from "../logins/human-accounts.ts";
 import { MembershipStore } from "./membership-store.ts";
 import { ThreadAccessStore } from "./thread-access.ts";
 

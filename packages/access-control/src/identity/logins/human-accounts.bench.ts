@@ -2,7 +2,7 @@
 import { sha256Hex } from "@quillmoor/encoding/digests";
 import { reportComparedTimes } from "@quillmoor/encoding/testing/compared-times";
 import { openTestServerDatabase } from "@quillmoor/storage-node/testing/server-database";
-import { ActorStore } from "./actor-store.ts";
+import { ActorStore } from "../actors/actor-store.ts";
 import { HumanAccounts } from "./human-accounts.ts";
 
 const CHECKS = 5_000;

@@ -1,10 +1,10 @@
 import { actorName } from "@quillmoor/identity-core/patterns";
 import { parsePrincipal, principalKey, type VerifiedPrincipal } from "@quillmoor/identity-core/principal";
 import type { ActorContext, ActorRecord, LoginIdentity } from "@quillmoor/identity-core/types";
+import { notify } from "../permissions/listeners.ts";
+import { bindings, findHuman, insertBinding } from "./actor-bindings.ts";
 import type { ActorCore } from "./actor-core.ts";
 import { claimAtLogin, claimByHuman } from "./actor-reservations.ts";
-import { notify } from "./listeners.ts";
-import { bindings, findHuman, insertBinding } from "./login-bindings.ts";
 
 const MAX_LOGIN_IDENTITIES = 32;
 

@@ -1,8 +1,8 @@
 import { actorName, isProvider, isSubject } from "@quillmoor/identity-core/patterns";
 import { parsePrincipalKey, principalKey, type VerifiedPrincipal } from "@quillmoor/identity-core/principal";
 import type { ActorRecord, HumanReservation, LoginIdentity, ReservationClaim } from "@quillmoor/identity-core/types";
+import { bindings, findHuman, insertBinding } from "./actor-bindings.ts";
 import type { ActorCore } from "./actor-core.ts";
-import { bindings, findHuman, insertBinding } from "./login-bindings.ts";
 
 /**
  * A person whom a trusted directory knows before the first login is shown by a placeholder: a disabled human

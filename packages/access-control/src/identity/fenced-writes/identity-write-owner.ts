@@ -3,11 +3,11 @@ import type { ActorContext, ActorRecord, IssuedCredential, LoginIdentity } from 
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import type { ServerDatabaseHandle } from "@quillmoor/storage-node/types";
 import { closeAllSync } from "@quillmoor/worker-owner/close-all";
-import { ActorStore } from "./actor-store.ts";
+import { ActorStore } from "../actors/actor-store.ts";
+import { HumanAccounts, type IssuedLogin } from "../logins/human-accounts.ts";
+import type { LocalAccountPasswordUpgrade, VerifiedLocalAccount } from "../logins/local-account-password-upgrade.ts";
+import { type MembershipRole, MembershipStore } from "../permissions/membership-store.ts";
 import type { CommitFence } from "./commit-fence.ts";
-import { HumanAccounts, type IssuedLogin } from "./human-accounts.ts";
-import type { LocalAccountPasswordUpgrade, VerifiedLocalAccount } from "./local-account-password-upgrade.ts";
-import { type MembershipRole, MembershipStore } from "./membership-store.ts";
 
 export const IDENTITY_WRITE_METHODS = [
   "issueLogin",

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { openTestServerDatabase } from "@quillmoor/storage-node/testing/server-database";
-import { createBot, signInHuman } from "../testing/test-actors.ts";
+import { createBot, signInHuman } from "../../testing/test-actors.ts";
 import { permission } from "./actor-grants.ts";
 import type { ActorPolicy } from "./actor-policy.ts";
 import { ActorStore } from "./actor-store.ts";

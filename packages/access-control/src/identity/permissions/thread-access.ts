@@ -2,7 +2,7 @@ import { isText, isWholeNumber } from "@quillmoor/encoding/value-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import { changed, type SqlDatabase } from "@quillmoor/sql/contract";
 import { closeAllSync } from "@quillmoor/worker-owner/close-all";
-import type { ActorStore } from "./actor-store.ts";
+import type { ActorStore } from "../actors/actor-store.ts";
 import { notify, subscribe } from "./listeners.ts";
 import {
   PermissionReadCache,

@@ -1,8 +1,8 @@
 import { isText } from "@quillmoor/encoding/value-rules";
 import type { ActorContext, ActorRecord } from "@quillmoor/identity-core/types";
+import { permissionKey } from "../permissions/permission-read-cache.ts";
 import type { ActorCore } from "./actor-core.ts";
 import type { StandingRequest } from "./actor-policy.ts";
-import { permissionKey } from "./permission-read-cache.ts";
 
 export interface GrantOptions {
   /** Set by a storage owner whose caller has run `checkGrant` on the thread that knows the resource's authority. */

@@ -2,13 +2,13 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { parsePrincipal } from "@quillmoor/identity-core/principal";
 import { openTestServerDatabase } from "@quillmoor/storage-node/testing/server-database";
-import { ActorStore } from "./actor-store.ts";
+import { ActorStore } from "../actors/actor-store.ts";
+import { HumanAccounts } from "../logins/human-accounts.ts";
+import { localAccountPasswordUpgrade } from "../logins/local-account-password-upgrade.ts";
+import type { LocalAccountRecord } from "../logins/local-accounts.ts";
+import { MembershipStore } from "../permissions/membership-store.ts";
 import { CommitFenceDenied } from "./commit-fence.ts";
-import { HumanAccounts } from "./human-accounts.ts";
 import { IdentityWriteOwner, identityWriteMethods } from "./identity-write-owner.ts";
-import { localAccountPasswordUpgrade } from "./local-account-password-upgrade.ts";
-import type { LocalAccountRecord } from "./local-accounts.ts";
-import { MembershipStore } from "./membership-store.ts";
 
 const APPROVED = 7;
 const DENIED = 8;

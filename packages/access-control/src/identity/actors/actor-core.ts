@@ -11,15 +11,15 @@ import type {
 } from "@quillmoor/identity-core/types";
 import { SqlAccess } from "@quillmoor/sql/statements";
 import { hasTable } from "@quillmoor/sql/tables";
-import { type ActorPolicy, actorPolicyFromEnvironment } from "./actor-policy.ts";
-import { AuthorityChanges } from "./authority-changes.ts";
+import { AuthorityChanges } from "../permissions/authority-changes.ts";
 import {
   PermissionReadCache,
   type PermissionRows,
   permissionKey,
   withPermissionWrite,
-} from "./permission-read-cache.ts";
-import { permissionWrite, StoreScope, type StoreSource } from "./store-scope.ts";
+} from "../permissions/permission-read-cache.ts";
+import { permissionWrite, StoreScope, type StoreSource } from "../permissions/store-scope.ts";
+import { type ActorPolicy, actorPolicyFromEnvironment } from "./actor-policy.ts";
 
 export interface ActorStoreOptions {
   /** The standing policy; without it the process environment chooses one. */

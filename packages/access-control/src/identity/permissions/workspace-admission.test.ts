@@ -3,7 +3,7 @@ import { mkdirSync } from "node:fs";
 import { dirname } from "node:path";
 import { type TestContext, test } from "node:test";
 import { openTestServerFile } from "@quillmoor/storage-node/testing/server-database";
-import { ActorStore } from "./actor-store.ts";
+import { ActorStore } from "../actors/actor-store.ts";
 import { MembershipStore } from "./membership-store.ts";
 import { WorkspaceActorAuthority, type WorkspaceAdmission, workspaceAdmission } from "./workspace-admission.ts";
 

@@ -1,0 +1,153 @@
+/// <reference lib="es2026.json" />
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import type { DatabaseSync } from "node:sqlite";
+import { DESKTOP_STORES } from "@quillmoor/document-storage/desktop-stores";
+import {
+  openClientResourcesDatabase,
+  openConnectorConfigurationDatabase,
+  openDocumentDatabase,
+  openUiPreferencesDatabase,
+} from "@quillmoor/document-storage/older-desktop-stores";
+import { sha256Hex } from "@quillmoor/encoding/digests";
+import { SqliteLifecycleError } from "@quillmoor/sqlite-node/errors";
+import { type ManagedDatabase, openManagedDatabase } from "@quillmoor/sqlite-node/open";
+import { retireManagedDatabase } from "@quillmoor/sqlite-node/retirement";
+import { transaction } from "@quillmoor/sqlite-node/sql-database";
+
+/** What the desktop keeps in tables, in the profile directory. */
+export const DESKTOP_CLIENT_DATABASE = "quillmoor-desktop.sqlite";
+
+interface LegacySource {
+  readonly file: string;
+  readonly table: string;
+  /** The first one orders the rows. */
+  readonly columns: readonly string[];
+  readonly open: (path: string) => ManagedDatabase;
+}
+
+/** The files that the desktop's stores had before they shared one, in the order of their import. */
+export const LEGACY_DESKTOP_CLIENT_SOURCES: readonly LegacySource[] = [
+  {
+    file: "quillmoor-ui.sqlite",
+    table: "ui_preferences",
+    columns: ["key", "value_json", "revision", "updated_at"],
+    open: openUiPreferencesDatabase,
+  },
+  {
+    file: "quillmoor-connectors.sqlite",
+    table: "connector_configuration",
+    columns: ["id", "revision", "value"],
+    open: openConnectorConfigurationDatabase,
+  },
+  {
+    file: "quillmoor-extensions.sqlite",
+    table: "extension_records",
+    columns: ["scope", "revision", "data_version", "value_json"],
+    open: openDocumentDatabase,
+  },
+  {
+    file: "quillmoor-client-resources.sqlite",
+    table: "client_resources",
+    columns: ["identity", "namespace", "authority", "revision", "version", "saved_at", "value_json"],
+    open: openClientResourcesDatabase,
+  },
+];
+
+/** Opens the database with all that the older files held. The connection is lent to the stores; its opener closes it. */
+export function openDesktopClientStorage(directory: string): ManagedDatabase {
+  const client = namingFile(join(directory, DESKTOP_CLIENT_DATABASE), () => openDesktopClientDatabase(directory));
+  try {
+    importLegacyDesktopClientStorage(directory, client.database);
+    return client;
+  } catch (error) {
+    client.database.close();
+    throw error;
+  }
+}
+
+export function openDesktopClientDatabase(directory: string): ManagedDatabase {
+  return openManagedDatabase({
+    schemaId: "desktop-client",
+    path: join(directory, DESKTOP_CLIENT_DATABASE),
+    migrations: DESKTOP_STORES["desktop-client"]!,
+    legacyPolicy: "reject",
+  });
+}
+
+/** Takes in each older file once. The files stay for manual recovery, but their own stores can't open them any more. */
+export function importLegacyDesktopClientStorage(directory: string, target: DatabaseSync, now = Date.now): void {
+  for (const source of LEGACY_DESKTOP_CLIENT_SOURCES) {
+    const path = join(directory, source.file);
+    // Looked at first, because opening it would create it.
+    if (existsSync(path)) namingFile(path, () => importSource(path, source, target, now));
+  }
+}
+
+function importSource(path: string, source: LegacySource, target: DatabaseSync, now: () => number): void {
+  const older = openUnlessRetired(path, source, target);
+  if (!older) return;
+  try {
+    transaction(target, () => copyRows(older, source, target, now));
+    // A stop right before this line leaves a file whose receipt the next start finds.
+    retireManagedDatabase(older, DESKTOP_CLIENT_DATABASE);
+  } finally {
+    older.close();
+  }
+}
+
+function openUnlessRetired(path: string, { file, open }: LegacySource, target: DatabaseSync): DatabaseSync | null {
+  try {
+    return open(path).database;
+  } catch (error) {
+    const retired = error instanceof SqliteLifecycleError && error.kind === "newer-schema";
+    if (retired && importedDigest(target, file) !== null) return null;
+    throw error;
+  }
+}
+
+function copyRows(older: DatabaseSync, source: LegacySource, target: DatabaseSync, now: () => number): void {
+  const { file, table, columns } = source;
+  const select = older.prepare(`SELECT ${columns.join(", ")} FROM ${table} ORDER BY ${columns[0]}`);
+  select.setReadBigInts(true);
+  const rows = select.all();
+  const digest = digestOf(rows);
+  const imported = importedDigest(target, file);
+  if (imported === digest) return;
+  if (imported !== null) {
+    const message = `${file} changed after it was imported; both files are kept for manual recovery`;
+    throw new SqliteLifecycleError("history-mismatch", message);
+  }
+  if (target.prepare(`SELECT 1 FROM ${table} LIMIT 1`).get()) {
+    const message = `Desktop client storage already holds ${table}; ${file} was not merged`;
+    throw new SqliteLifecycleError("history-mismatch", message);
+  }
+  const insert = target.prepare(
+    `INSERT INTO ${table} (${columns.join(", ")}) VALUES (${columns.map(() => "?").join(", ")})`,
+  );
+  for (const row of rows) insert.run(...columns.map((column) => row[column]!));
+  target
+    .prepare("INSERT INTO desktop_client_imports (source, row_count, digest, imported_at) VALUES (?, ?, ?, ?)")
+    .run(file, rows.length, digest, now());
+}
+
+/** Null for a file that was never imported. */
+function importedDigest(target: DatabaseSync, file: string): string | null {
+  const receipt = target.prepare("SELECT digest FROM desktop_client_imports WHERE source = ?").get(file);
+  return receipt ? (receipt.digest as string) : null;
+}
+
+function digestOf(rows: readonly object[]): string {
+  const exact = (_name: string, value: unknown) => (typeof value === "bigint" ? JSON.rawJSON(String(value)) : value);
+  return sha256Hex(JSON.stringify(rows, exact));
+}
+
+/** The failures of the store kernel name no file, and these end the start: whoever looks for the reason needs it. */
+function namingFile<Result>(path: string, action: () => Result): Result {
+  try {
+    return action();
+  } catch (error) {
+    console.error(`[quillmoor desktop storage] ${path}: ${(error as Error).message}`);
+    throw error;
+  }
+}

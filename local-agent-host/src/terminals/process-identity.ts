@@ -1,0 +1,56 @@
+import { validateEnvironmentName } from "@quillmoor/execution-environment/environment-names";
+import { processParameters } from "./process-parameters.ts";
+import type { ProcessIdentity, ProcessScope } from "./terminal-protocol.ts";
+
+type Environment = Record<string, string>;
+
+/** Gives the variables that are delivered to the processes of a scope. */
+export interface EnvironmentProvider {
+  snapshot(scope: ProcessScope): EnvironmentSnapshot;
+}
+
+export interface EnvironmentSnapshot {
+  readonly owner: string;
+  /** The base with the delivered variables added; refuses a base that holds one of them. */
+  apply(base: Environment): Environment;
+  /** The delivered variables alone. */
+  overlay(): Environment;
+}
+
+/** Lets its holder command the daemon, so no terminal may see it. */
+const DAEMON_TOKEN = "QUILLMOOR_DAEMON_AUTH_TOKEN";
+
+/** Whom a request from inside the owner's own process speaks for and, for a spawn, the program's whole environment. */
+export function prepareProcessIdentity(
+  provider: EnvironmentProvider | undefined,
+  scope: ProcessScope | undefined,
+  method: string,
+  params: unknown,
+): ProcessIdentity {
+  if (provider !== undefined && scope === undefined) throw new Error("Environment execution identity required");
+  const snapshot = scope && provider?.snapshot(scope);
+  const quotaOwner = JSON.stringify([scope?.account ?? null, scope?.hostId ?? "local"]);
+  const identity = { quotaOwner, ...(scope && { scope }), ...(snapshot && { owner: snapshot.owner }) };
+  if (method !== "process/spawn") return identity;
+  return { ...identity, env: spawnEnvironment(snapshot, processParameters(params).env) };
+}
+
+function spawnEnvironment(snapshot: EnvironmentSnapshot | undefined, requested: unknown): Environment {
+  const base = ownEnvironment();
+  const env = new Map(Object.entries(snapshot === undefined ? base : snapshot.apply(base)));
+  const delivered = snapshot?.overlay() ?? {};
+  for (const [name, value] of Object.entries(processParameters(requested))) {
+    if (snapshot !== undefined) validateEnvironmentName(name);
+    if (Object.hasOwn(delivered, name)) throw new Error("Managed environment cannot be overridden");
+    if (value === null) env.delete(name);
+    else if (typeof value === "string") env.set(name, value);
+    else throw new Error("Invalid process environment");
+  }
+  env.set("TERM", "xterm-256color");
+  return Object.fromEntries(env);
+}
+
+function ownEnvironment(): Environment {
+  const variables = Object.entries(process.env).filter(([name, value]) => value !== undefined && name !== DAEMON_TOKEN);
+  return Object.fromEntries(variables) as Environment;
+}

@@ -10,12 +10,13 @@ export interface SentCommand {
 type Reply = (params: never, sessionId: string | undefined) => unknown;
 
 /**
- * The debugger of a page, to be scripted: `reply` says what a command gives, every other one gives `{}`. A reply that
- * throws fails the command, a promise that stays open leaves it unanswered.
+ * The debugger of a page, to be scripted: `reply` says what a command gives. A reply that throws fails the command, a
+ * promise that stays open leaves it unanswered. The page itself answers `Runtime.evaluate`, every other command gives `{}`.
  */
 export class FakeDebugger extends Emitter<DebuggerEvents> implements DebuggerChannel {
   readonly sent: SentCommand[] = [];
   readonly #replies = new Map<string, Reply>();
+  readonly #open = new Set<(error: Error) => void>();
   #attached = false;
 
   get attached(): boolean {
@@ -30,13 +31,21 @@ export class FakeDebugger extends Emitter<DebuggerEvents> implements DebuggerCha
   detach(): void {
     if (!this.#attached) return;
     this.#attached = false;
+    for (const fail of this.#open) fail(new Error("The debugger was detached"));
     this.emit("detached");
   }
 
   async send(method: string, params?: object, sessionId?: string): Promise<unknown> {
     if (!this.#attached) throw new Error("The debugger is not attached");
     this.sent.push({ method, params, sessionId });
-    return (await this.#replies.get(method)?.(params as never, sessionId)) ?? {};
+    const { promise: detached, reject } = Promise.withResolvers<never>();
+    this.#open.add(reject);
+    try {
+      const reply = this.#replies.get(method)?.(params as never, sessionId);
+      return (await Promise.race([reply, detached])) ?? {};
+    } finally {
+      this.#open.delete(reject);
+    }
   }
 
   reply(method: string, reply: Reply): void {

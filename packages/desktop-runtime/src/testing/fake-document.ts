@@ -71,7 +71,12 @@ class PageGlobal extends EventTarget {
   readonly Buffer = undefined;
   readonly global = undefined;
   readonly setImmediate = undefined;
-  readonly document: { title: string; body: GuestList; createElement(name: string): FakeElement };
+  readonly document: {
+    title: string;
+    readonly cookie: string;
+    body: GuestList;
+    createElement(name: string): FakeElement;
+  };
   readonly navigator: { permissions: { query(asked: { name: string }): Promise<{ state: string }> } };
   readonly #location: PageLocation;
   readonly #page: FakePage;
@@ -86,6 +91,9 @@ class PageGlobal extends EventTarget {
       },
       set title(title) {
         page.title = title;
+      },
+      get cookie() {
+        return page.partition.scriptCookies(url);
       },
       body: new GuestList(page),
       createElement: (name) => new FakeElement(name),

@@ -44,6 +44,8 @@ export class FakePage extends Emitter<PageEvents> implements Page {
     this.partition.pages.add(this);
     // The first, empty document has no bridge: no code of the desktop runs before its own page is there.
     this.#document = new FakeDocument(this, this.#url, null);
+    this.debugger.reply("Runtime.evaluate", ({ expression }: { expression: string }) => this.#evaluate(expression));
+    this.debugger.reply("Page.close", () => this.window?.close());
   }
 
   get focused(): boolean {
@@ -165,6 +167,14 @@ export class FakePage extends Emitter<PageEvents> implements Page {
     this.#leave(this.#document);
     this.emit("destroyed");
     this.debugger.detach();
+  }
+
+  async #evaluate(expression: string): Promise<object> {
+    try {
+      return { result: { value: await this.run(expression) } };
+    } catch (error) {
+      return { result: {}, exceptionDetails: { text: String(error) } };
+    }
   }
 
   async #visit(url: string, judged: boolean): Promise<void> {

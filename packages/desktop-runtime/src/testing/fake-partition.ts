@@ -62,6 +62,11 @@ export class FakePartition implements Partition {
     this.permissions = policy;
   }
 
+  /** Those that a page's scripts may read. */
+  scriptCookies(url: string): string {
+    return this.#cookies.getCookieStringSync(url, { http: false });
+  }
+
   #tellOfCookies(): void {
     queueMicrotask(() => this.#events.emit("cookieChange"));
   }

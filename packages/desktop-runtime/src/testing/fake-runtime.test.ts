@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { contractSuite } from "./contract-suite.ts";
 import { FakeRuntime } from "./fake-runtime.ts";
 
 test("a page calls the desktop, and the test answers for the person", async () => {
@@ -40,3 +41,5 @@ test("the bridge script's global is called as the page would call it", async () 
   port.postMessage("x");
   assert.deepEqual(await port.messages.next(), { value: { hello: 1 }, text: "x", from: "http://127.0.0.1:4000/app" });
 });
+
+contractSuite("the fake runtime", () => ({ runtime: new FakeRuntime({ web: fetch }), end() {} }));

@@ -1,6 +1,6 @@
 import { parseConversationRef } from "@quillmoor/appserver-protocol/collaboration";
 import type { ThreadAccessPolicy } from "../identity/permissions/thread-access.ts";
-import type { ThreadRelation } from "../orchestration/ledger/thread-relations.ts";
+import type { ThreadRelation } from "../orchestration/threads/thread-relations.ts";
 import { type AssistantThreadCore, fail, type ThreadOperationRow, threadText } from "./thread-core.ts";
 
 /** The native thread that the host made for a start. */

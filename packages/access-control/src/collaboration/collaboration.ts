@@ -20,8 +20,8 @@ import type {
 import type { InputOrigin } from "../ledger/input-origins.ts";
 import * as origins from "../ledger/input-origins.ts";
 import type { ActorMessageRow, InboxRow } from "../ledger/ledger-rows.ts";
-import * as acks from "../orchestration/ledger/orchestration-acks.ts";
-import type { ThreadOrchestrationLedger } from "../orchestration/ledger/orchestration-ledger.ts";
+import * as acks from "../orchestration/threads/orchestration-acks.ts";
+import type { ThreadOrchestrationLedger } from "../orchestration/threads/orchestration-ledger.ts";
 import * as creation from "./conversations/conversation-creation.ts";
 import * as proxy from "./conversations/conversation-proxy.ts";
 import * as conversationSends from "./conversations/conversation-sends.ts";

@@ -7,7 +7,7 @@ import {
   ownAuthorityOfInput,
 } from "../../ledger/authority-queries.ts";
 import { insertAuthority, setThreadAuthority } from "../../ledger/authority-writes.ts";
-import { notificationAuthorityIdSql } from "../../orchestration/ledger/parent-notices.ts";
+import { notificationAuthorityIdSql } from "../../orchestration/threads/parent-notices.ts";
 import { conversationDenied } from "../core/access.ts";
 import type { CollaborationCore } from "../core/core.ts";
 import { type ConversationDelegation, delegationRevoked, validDelegation } from "./delegation-authorities.ts";

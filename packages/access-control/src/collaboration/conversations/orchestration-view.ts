@@ -2,7 +2,7 @@ import type { ActorContext } from "@quillmoor/identity-core/types";
 import { CollaborationError, fields, record, text } from "../../ledger/fields.ts";
 import { requestIdOf } from "../../ledger/input-origins.ts";
 import type { ExecutionState } from "../../ledger/ledger-rows.ts";
-import type { OrchestrationOperation, TurnItem } from "../../orchestration/ledger/tool-calls.ts";
+import type { OrchestrationOperation, TurnItem } from "../../orchestration/threads/tool-calls.ts";
 import { conversation, conversationAllowed, serverOf } from "../core/access.ts";
 import type { CollaborationCore } from "../core/core.ts";
 import { request } from "../core/request-lookups.ts";

@@ -11,7 +11,7 @@ import type { ActorStore } from "../../identity/actors/actor-store.ts";
 import type { ExecutionPort } from "../../ledger/execution-port.ts";
 import { CollaborationError } from "../../ledger/fields.ts";
 import { insertAudit } from "../../ledger/ledger-writes.ts";
-import { ThreadOrchestrationLedger } from "../../orchestration/ledger/orchestration-ledger.ts";
+import { ThreadOrchestrationLedger } from "../../orchestration/threads/orchestration-ledger.ts";
 import type { DeliveryMemory } from "../network/delivery-memory.ts";
 import { allows, ownsResource } from "./access.ts";
 import type {

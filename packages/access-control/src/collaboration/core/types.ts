@@ -18,8 +18,8 @@ import type { ExecutionBinding, RunBinding } from "../../ledger/execution-port.t
 import type { ExecutionStateChange } from "../../ledger/execution-state.ts";
 import type { InputOrigin } from "../../ledger/input-origins.ts";
 import type { ActorMessageRow, ExecutionRequestRow, ExecutionState, InboxRow } from "../../ledger/ledger-rows.ts";
-import type { ThreadOrchestrationLedger } from "../../orchestration/ledger/orchestration-ledger.ts";
-import type { ThreadRelation } from "../../orchestration/ledger/thread-relations.ts";
+import type { ThreadOrchestrationLedger } from "../../orchestration/threads/orchestration-ledger.ts";
+import type { ThreadRelation } from "../../orchestration/threads/thread-relations.ts";
 import type { AttachedCrewContact, AttachedCrewWork, CrewPass } from "./attached-parts.ts";
 
 /**

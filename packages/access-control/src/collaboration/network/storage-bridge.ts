@@ -1,7 +1,7 @@
 import type { ActorContext, ActorRecord } from "@quillmoor/identity-core/types";
-import { communicationCommand } from "../../channels/commands/communication-command.ts";
 import { callExtensionHook } from "../../channels/communication-extension.ts";
 import { channelSyncCommand } from "../../channels/connections/native-channel-sync.ts";
+import { communicationCommand } from "../../commands/communication-command.ts";
 import { CollaborationError } from "../../ledger/fields.ts";
 import { isOrchestrationRuntimeService } from "../../orchestration/storage/orchestration-runtime-client.ts";
 import { openOrchestrationRuntimeCompanion } from "../../orchestration/storage/orchestration-runtime-companion.ts";

@@ -2,7 +2,7 @@
 import { parentPort, workerData } from "node:worker_threads";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import { attachServerDatabase } from "@quillmoor/storage-node/attach";
-import { communicationCommand } from "../../channels/commands/communication-command.ts";
+import { communicationCommand } from "../../commands/communication-command.ts";
 import { ActorStore } from "../../identity/actors/actor-store.ts";
 import { storageCollaboration } from "../../orchestration/storage/storage-collaboration.ts";
 

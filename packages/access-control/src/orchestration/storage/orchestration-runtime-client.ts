@@ -3,7 +3,7 @@ import type { AssistantThreadAllocation } from "../../assistants/thread-allocati
 import type { ChannelSyncRequest, CommunicationRequest, ExecutionStorage } from "../../collaboration/core/types.ts";
 import type { Execution } from "../../ledger/authority-queries.ts";
 import type { ExecutionStateChange } from "../../ledger/execution-state.ts";
-import type { RuntimeSnapshot } from "../ledger/runtime-views.ts";
+import type { RuntimeSnapshot } from "../threads/runtime-views.ts";
 import {
   type ExternalConversationInput,
   type OrchestrationMethod,

@@ -16,10 +16,10 @@ import type { AuthorityRow, Execution } from "../../ledger/authority-queries.ts"
 import { AutomationError } from "../../ledger/automation-error.ts";
 import type { ExecutionBinding } from "../../ledger/execution-port.ts";
 import type { ExecutionStateChange } from "../../ledger/execution-state.ts";
-import type { ParentNotification } from "../ledger/parent-notices.ts";
-import type { RuntimeSnapshot } from "../ledger/runtime-views.ts";
-import type { ThreadRelation } from "../ledger/thread-relations.ts";
-import type { WaitTicket } from "../ledger/wait-tickets.ts";
+import type { ParentNotification } from "../threads/parent-notices.ts";
+import type { RuntimeSnapshot } from "../threads/runtime-views.ts";
+import type { ThreadRelation } from "../threads/thread-relations.ts";
+import type { WaitTicket } from "../threads/wait-tickets.ts";
 
 /** Every operation of the orchestration storage. A worker also takes "close", which is none of them. */
 export const METHODS = [

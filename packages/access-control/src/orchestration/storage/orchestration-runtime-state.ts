@@ -4,7 +4,7 @@ import type { ServerDatabaseHandle } from "@quillmoor/storage-node/types";
 import type { Collaboration } from "../../collaboration/collaboration.ts";
 import { ActorStore } from "../../identity/actors/actor-store.ts";
 import type { Answer } from "../../ledger/execution-port.ts";
-import { ThreadOrchestrationLedger } from "../ledger/orchestration-ledger.ts";
+import { ThreadOrchestrationLedger } from "../threads/orchestration-ledger.ts";
 import type { OrchestrationMethod, Payload, Result } from "./orchestration-runtime-contract.ts";
 import { storageCollaboration } from "./storage-collaboration.ts";
 

@@ -1,6 +1,6 @@
-import { communicationCommand } from "../../channels/commands/communication-command.ts";
 import { externalConversation } from "../../channels/connections/external-conversation.ts";
 import { channelSyncCommand } from "../../channels/connections/native-channel-sync.ts";
+import { communicationCommand } from "../../commands/communication-command.ts";
 import type { RuntimeOperations } from "./orchestration-runtime-state.ts";
 import { storageCollaboration } from "./storage-collaboration.ts";
 

@@ -1,9 +1,9 @@
 import { changed, type SqlDatabase } from "@quillmoor/sql/contract";
 import { preparedOnce } from "@quillmoor/sql/statements";
 import type { ThreadAccessPolicy } from "../../identity/permissions/thread-access.ts";
-import { acknowledge, pendingAcks } from "../ledger/orchestration-acks.ts";
-import { notificationAuthorityIdSql } from "../ledger/parent-notices.ts";
-import { threadIds } from "../ledger/runtime-views.ts";
+import { acknowledge, pendingAcks } from "../threads/orchestration-acks.ts";
+import { notificationAuthorityIdSql } from "../threads/parent-notices.ts";
+import { threadIds } from "../threads/runtime-views.ts";
 import type { OrchestrationRuntimeState, RuntimeOperations } from "./orchestration-runtime-state.ts";
 
 /** What the engine side reports of its threads, and what it has to do for them. */

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { encodeBase64 } from "@quillmoor/encoding/digests";
 import type { ActorContext } from "@quillmoor/identity-core/types";
-import { openTestCollaboration } from "../../testing/test-collaboration.ts";
+import { openTestCollaboration } from "../testing/test-collaboration.ts";
 import { receiveChannelAttachment, type SubmittedPiece } from "./channel-attachment-upload.ts";
 
 const PIECE = 65_536;

@@ -1,11 +1,11 @@
 import { CHANNEL_ATTACHMENT_LIMIT, validChannelAttachment } from "@quillmoor/appserver-protocol/channel-attachments";
 import { isText, isWholeNumber } from "@quillmoor/encoding/value-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
-import type { CollaborationService } from "../../collaboration/core/types.ts";
-import { codedError } from "../../ledger/fields.ts";
-import { canSend } from "../channel-directory.ts";
-import { canonicalBase64, MAX_CAPTION } from "../channel-files.ts";
-import type { ChannelMessageView } from "../channel-records.ts";
+import { canSend } from "../channels/channel-directory.ts";
+import { canonicalBase64, MAX_CAPTION } from "../channels/channel-files.ts";
+import type { ChannelMessageView } from "../channels/channel-records.ts";
+import type { CollaborationService } from "../collaboration/core/types.ts";
+import { codedError } from "../ledger/fields.ts";
 
 const PIECE_BYTES = 65_536;
 const PIECE_BASE64 = 87_384;

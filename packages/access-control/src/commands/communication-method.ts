@@ -1,9 +1,9 @@
 import { isText } from "@quillmoor/encoding/value-rules";
 import type { ActorContext, ActorRecord, CredentialRow } from "@quillmoor/identity-core/types";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
-import { fields, invalidInput } from "../../assistants/assistant-input.ts";
-import type { PersonalAssistants } from "../../assistants/personal-assistants.ts";
-import type { CollaborationService, PersonalReadGuard } from "../../collaboration/core/types.ts";
+import { fields, invalidInput } from "../assistants/assistant-input.ts";
+import type { PersonalAssistants } from "../assistants/personal-assistants.ts";
+import type { CollaborationService, PersonalReadGuard } from "../collaboration/core/types.ts";
 
 /** One communication command while it runs, inside its transaction. */
 export interface RunningCommand {

@@ -1,9 +1,9 @@
 import { encodeBase64 } from "@quillmoor/encoding/digests";
 import { isText } from "@quillmoor/encoding/value-rules";
-import { fields, invalidInput } from "../../assistants/assistant-input.ts";
-import { canonicalBase64 } from "../channel-files.ts";
-import type { ChannelFile, ChannelImage } from "../channel-records.ts";
-import { callExtensionHook, groupCreateOptionValues } from "../communication-extension.ts";
+import { fields, invalidInput } from "../assistants/assistant-input.ts";
+import { canonicalBase64 } from "../channels/channel-files.ts";
+import type { ChannelFile, ChannelImage } from "../channels/channel-records.ts";
+import { callExtensionHook, groupCreateOptionValues } from "../channels/communication-extension.ts";
 import { receiveChannelAttachment } from "./channel-attachment-upload.ts";
 import { identifier, type MethodTable, optionalIdentifier, taking } from "./communication-method.ts";
 

@@ -1,4 +1,4 @@
-import { syncActorInbox } from "../inbox/actor-inbox-projection.ts";
+import { syncActorInbox } from "../channels/inbox/actor-inbox-projection.ts";
 import { identifier, type MethodTable, optionalIdentifier, taking } from "./communication-method.ts";
 
 const INBOX_PAGE = 50;

@@ -1,15 +1,11 @@
 import type { SqlDatabase } from "@quillmoor/sql/contract";
-import { AssistantThreadStore } from "../../assistants/assistant-thread-store.ts";
-import { PERSONAL_ASSISTANT_PREFIX } from "../../assistants/personal-assistant-methods.ts";
-import { PersonalAssistants } from "../../assistants/personal-assistants.ts";
-import type {
-  CollaborationService,
-  CommunicationPacket,
-  CommunicationRequest,
-} from "../../collaboration/core/types.ts";
-import { CollaborationError, plainError } from "../../ledger/fields.ts";
-import type { ChannelChange } from "../channel-records.ts";
-import { callExtensionHook } from "../communication-extension.ts";
+import { AssistantThreadStore } from "../assistants/assistant-thread-store.ts";
+import { PERSONAL_ASSISTANT_PREFIX } from "../assistants/personal-assistant-methods.ts";
+import { PersonalAssistants } from "../assistants/personal-assistants.ts";
+import type { ChannelChange } from "../channels/channel-records.ts";
+import { callExtensionHook } from "../channels/communication-extension.ts";
+import type { CollaborationService, CommunicationPacket, CommunicationRequest } from "../collaboration/core/types.ts";
+import { CollaborationError, plainError } from "../ledger/fields.ts";
 import type { CommunicationMethod, Published } from "./communication-method.ts";
 import { assistantMethods, personalAssistantCommand } from "./methods-assistant.ts";
 import { channelMethods } from "./methods-channels.ts";

@@ -1,11 +1,11 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { ActorContext } from "@quillmoor/identity-core/types";
-import { actorChannelId } from "../../ledger/ledger-writes.ts";
-import { openTestCollaboration } from "../../testing/test-collaboration.ts";
-import type { ChannelImage, ChannelMessageView } from "../channel-records.ts";
-import { installCommunicationExtension } from "../communication-extension.ts";
-import type { InboxSyncPage } from "../inbox/actor-inbox-projection.ts";
+import type { ChannelImage, ChannelMessageView } from "../channels/channel-records.ts";
+import { installCommunicationExtension } from "../channels/communication-extension.ts";
+import type { InboxSyncPage } from "../channels/inbox/actor-inbox-projection.ts";
+import { actorChannelId } from "../ledger/ledger-writes.ts";
+import { openTestCollaboration } from "../testing/test-collaboration.ts";
 import { communicationCommand } from "./communication-command.ts";
 
 type Message = Pick<ChannelMessageView, "messageId" | "sequence" | "text">;

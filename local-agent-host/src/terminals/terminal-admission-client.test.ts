@@ -1,0 +1,45 @@
+import assert from "node:assert/strict";
+import { mkdirSync, mkdtempSync, rmdirSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { type TestContext, test } from "node:test";
+import { openTerminalAdmission } from "./terminal-admission-client.ts";
+import { TerminalCapacityError } from "./terminal-limits.ts";
+
+function makeDirectory(t: TestContext) {
+  const directory = mkdtempSync(join(tmpdir(), "terminal-admission-"));
+  t.after(() => rmSync(directory, { recursive: true }));
+  return { directory, journal: join(directory, "terminal-admission.json") };
+}
+
+test("one worker at a time has the journal, and finishes what it was asked before it closes", async (t) => {
+  const { directory } = makeDirectory(t);
+  const admission = await openTerminalAdmission(directory);
+  await assert.rejects(openTerminalAdmission(directory), { code: "ELOCKED" });
+  const reservations = Array.from({ length: 17 }, (_, index) => admission.reserve("local", "ada", "run", `${index}`));
+  const closing = admission.close();
+  await assert.rejects(admission.probe(), { message: "Dodod terminal admission is closed" });
+  const last = reservations.pop()!;
+  await assert.rejects(last, TerminalCapacityError);
+  await Promise.all(reservations);
+  await closing;
+  await (await openTerminalAdmission(directory)).close();
+});
+
+test("a journal that can't be opened leaves the lock free", async (t) => {
+  const { directory, journal } = makeDirectory(t);
+  writeFileSync(journal, "{}", { mode: 0o600 });
+  await assert.rejects(openTerminalAdmission(directory), { message: "Invalid terminal admission journal" });
+  rmSync(journal);
+  await (await openTerminalAdmission(directory)).close();
+});
+
+test("a journal that couldn't be written leaves the lock free too", async (t) => {
+  const { directory, journal } = makeDirectory(t);
+  const admission = await openTerminalAdmission(directory);
+  mkdirSync(journal);
+  await assert.rejects(admission.reserve("local", "ada", "run", "one"), { code: "EISDIR" });
+  rmdirSync(journal);
+  await assert.rejects(admission.close(), { message: "Terminal admission journal cleanup unconfirmed" });
+  await (await openTerminalAdmission(directory)).close();
+});

@@ -1,0 +1,22 @@
+import { type OwnerCalls, ownerEntry, WorkerOwner } from "@quillmoor/worker-owner/client";
+import type { TerminalAdmissionMethods, TerminalAdmissionStart } from "./terminal-admission.worker.ts";
+import { TerminalCapacityError } from "./terminal-limits.ts";
+
+/** The journal as the terminal owner calls it, which runs in a worker of its own. */
+export interface TerminalAdmissionClient extends OwnerCalls<TerminalAdmissionMethods> {
+  close(): Promise<void>;
+}
+
+export async function openTerminalAdmission(directory: string): Promise<TerminalAdmissionClient> {
+  const { owner } = await WorkerOwner.open<TerminalAdmissionMethods>(
+    ownerEntry(import.meta.url, "terminal-admission"),
+    {
+      name: "Dodod terminal admission",
+      workerData: { directory } satisfies TerminalAdmissionStart,
+      errors: [TerminalCapacityError],
+      maxPending: 256,
+    },
+  );
+  const { probe, reserve, release, destroyRemoteResource, held, launch, abandon } = owner.call;
+  return { probe, reserve, release, destroyRemoteResource, held, launch, abandon, close: () => owner.close() };
+}

@@ -97,6 +97,16 @@ for (const [registration, why, answer] of [
   });
 }
 
+test("GitHub has eight seconds for an answer", async (context) => {
+  // Its types don't know yet that it can mock this one.
+  context.mock.timers.enable({ apis: ["AbortSignal.timeout" as "setTimeout"] });
+  github.intercept = () => {
+    context.mock.timers.tick(8000);
+    return new Promise(() => {});
+  };
+  await assert.rejects(save(), { code: "github_unavailable" });
+});
+
 test("a lapsed access wins over a failed request, and nothing more is asked", async () => {
   const credential = await save();
   github.requests.length = 0;

@@ -123,6 +123,7 @@ export class FakePort extends Emitter<PortEvents> implements Port {
 }
 
 function asJson(value: unknown): unknown {
+  if (typeof value === "string") return value;
   const text = JSON.stringify(value);
   return text === undefined ? undefined : JSON.parse(text);
 }

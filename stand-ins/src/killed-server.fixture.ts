@@ -1,5 +1,5 @@
 // A server that takes one message on its way to a turn, and kills itself at one step of it.
-import { coreOrchestrationTransport } from "@quillmoor/access-control/orchestration/storage/orchestration-runtime-store";
+import { coreOrchestrationTransport } from "@quillmoor/access-control/orchestration/client/orchestration-transports";
 import {
   ownStorageWorker,
   type People,

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { coreOrchestrationTransport } from "@quillmoor/access-control/orchestration/storage/orchestration-runtime-store";
+import { coreOrchestrationTransport } from "@quillmoor/access-control/orchestration/client/orchestration-transports";
 import type { HostEvent } from "./engine-host.ts";
 import { createDirectory, hostEvents, ownStorageWorker, TestServer } from "./testing/test-server.ts";
 

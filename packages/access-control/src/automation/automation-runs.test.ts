@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { openTestServerFile } from "@quillmoor/storage-node/testing/server-database";
-import { openOrchestrationRuntimeCompanion } from "../orchestration/storage/orchestration-runtime-companion.ts";
+import { openOrchestrationRuntimeCompanion } from "../orchestration/client/orchestration-runtime-companion.ts";
 import { openTestAutomations, SCRIPT, TestAutomations } from "../testing/test-automations.ts";
 import { TestCollaboration } from "../testing/test-collaboration.ts";
 import type { ClaimedRun } from "./automation-runs.ts";

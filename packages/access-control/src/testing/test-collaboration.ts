@@ -14,8 +14,8 @@ import type { CreationReceipts, ReadConversationOwner } from "../collaboration/c
 import { DeliveryMemory } from "../collaboration/network/delivery-memory.ts";
 import { ActorStore } from "../identity/actors/actor-store.ts";
 import type { ExecutionPort } from "../ledger/execution-port.ts";
-import { OrchestrationRuntimeClient } from "../orchestration/storage/orchestration-runtime-client.ts";
-import type { OrchestrationTransport } from "../orchestration/storage/orchestration-runtime-contract.ts";
+import { OrchestrationRuntimeClient } from "../orchestration/client/orchestration-runtime-client.ts";
+import type { OrchestrationTransport } from "../orchestration/client/orchestration-runtime-contract.ts";
 import { orchestrationRuntimeDomain } from "../orchestration/storage/orchestration-runtime-domain.ts";
 import type { ThreadRelation } from "../orchestration/threads/thread-relations.ts";
 import { ScriptedEngineHost } from "./scripted-engine-host.ts";

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { encodeConversationRef } from "@quillmoor/appserver-protocol/collaboration";
-import type { ExternalConversationInput } from "../../orchestration/storage/orchestration-runtime-contract.ts";
+import type { ExternalConversationInput } from "../../orchestration/client/orchestration-runtime-contract.ts";
 import { openTwoSides } from "../../testing/test-collaboration.ts";
 
 test("an outside service sends under its own name, and finds no other sends", async (t) => {

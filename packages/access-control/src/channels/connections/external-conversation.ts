@@ -10,7 +10,7 @@ import { CollaborationError } from "../../ledger/fields.ts";
 import type {
   ExternalConversationInput,
   ExternalConversationOutcome,
-} from "../../orchestration/storage/orchestration-runtime-contract.ts";
+} from "../../orchestration/client/orchestration-runtime-contract.ts";
 import { storageCollaboration } from "../../orchestration/storage/storage-collaboration.ts";
 import { spaceOfThread, spaceRole } from "../../spaces/space-queries.ts";
 

@@ -3,8 +3,8 @@ import { callExtensionHook } from "../../channels/communication-extension.ts";
 import { channelSyncCommand } from "../../channels/connections/native-channel-sync.ts";
 import { communicationCommand } from "../../commands/communication-command.ts";
 import { CollaborationError } from "../../ledger/fields.ts";
-import { isOrchestrationRuntimeService } from "../../orchestration/storage/orchestration-runtime-client.ts";
-import { openOrchestrationRuntimeCompanion } from "../../orchestration/storage/orchestration-runtime-companion.ts";
+import { isOrchestrationRuntimeService } from "../../orchestration/client/orchestration-runtime-client.ts";
+import { openOrchestrationRuntimeCompanion } from "../../orchestration/client/orchestration-runtime-companion.ts";
 import { hostOf } from "../core/access.ts";
 import type { CollaborationCore } from "../core/core.ts";
 import type {

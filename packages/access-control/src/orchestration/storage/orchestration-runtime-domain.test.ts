@@ -7,11 +7,11 @@ import { ActorStore } from "../../identity/actors/actor-store.ts";
 import { AutomationError } from "../../ledger/automation-error.ts";
 import { CollaborationError } from "../../ledger/fields.ts";
 import { openTwoSides } from "../../testing/test-collaboration.ts";
-import { isOrchestrationRuntimeService } from "./orchestration-runtime-client.ts";
-import { orchestrationRuntimeFailure } from "./orchestration-runtime-contract.ts";
+import { isOrchestrationRuntimeService } from "../client/orchestration-runtime-client.ts";
+import { orchestrationRuntimeFailure } from "../client/orchestration-runtime-contract.ts";
+import { OrchestrationRuntimeWorker } from "../client/orchestration-transports.ts";
 import { orchestrationRuntimeDomain } from "./orchestration-runtime-domain.ts";
 import { orchestrationRuntimeOwnerMethods } from "./orchestration-runtime-owner-methods.ts";
-import { OrchestrationRuntimeWorker } from "./orchestration-runtime-store.ts";
 
 /** A client over the method of the server-core worker, without the worker around it. */
 function openStorage() {

@@ -1,6 +1,6 @@
 import type { ServerDatabaseHandle } from "@quillmoor/storage-node/types";
 import type { Answer } from "../../ledger/execution-port.ts";
-import { orchestrationRuntimeRequest } from "./orchestration-runtime-contract.ts";
+import { orchestrationRuntimeRequest } from "../client/orchestration-runtime-contract.ts";
 import { OrchestrationRuntimeState, type RuntimeOperations } from "./orchestration-runtime-state.ts";
 import { runtimeAssistants } from "./runtime-assistants.ts";
 import { runtimeAutomations } from "./runtime-automations.ts";

@@ -6,7 +6,7 @@ import { PersonalAssistants } from "../../assistants/personal-assistants.ts";
 import type { AssistantGrant } from "../../collaboration/core/attached-parts.ts";
 import type { AssistantThreadGuard } from "../../collaboration/core/types.ts";
 import { ACTOR_INPUT_PREFIX } from "../../ledger/input-origins.ts";
-import type { AssistantAdmission } from "./orchestration-runtime-contract.ts";
+import type { AssistantAdmission } from "../client/orchestration-runtime-contract.ts";
 import type { RuntimeOperations } from "./orchestration-runtime-state.ts";
 
 /** What the host of personal assistants asks and reports. */

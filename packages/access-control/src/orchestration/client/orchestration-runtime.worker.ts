@@ -5,13 +5,13 @@ import { parentPort, workerData } from "node:worker_threads";
 import { isBusy } from "@quillmoor/sqlite-node/errors";
 import { attachServerDatabase } from "@quillmoor/storage-node/attach";
 import { loadCommunicationExtension } from "../../channels/communication-extension.ts";
+import { orchestrationRuntimeDomain } from "../storage/orchestration-runtime-domain.ts";
 import type {
   OrchestrationStorageReply,
   OrchestrationStorageRequest,
   OrchestrationWorkerData,
   StorageFailure,
 } from "./orchestration-runtime-contract.ts";
-import { orchestrationRuntimeDomain } from "./orchestration-runtime-domain.ts";
 
 /** How long an operation is tried again while another connection holds the file, and the wait between two tries. */
 const PATIENCE_MS = 5000;

@@ -1,11 +1,11 @@
 import { SERVER_MIGRATIONS } from "@quillmoor/storage-node/server-migrations";
 import type { CollaborationService } from "../collaboration/core/types.ts";
+import { storageCollaboration } from "../collaboration/storage-collaboration.ts";
 import { ActorStore } from "../identity/actors/actor-store.ts";
 import { authority } from "../ledger/authority-queries.ts";
 import { linkInput } from "../ledger/authority-writes.ts";
 import { AutomationError } from "../ledger/automation-error.ts";
 import { inputIdOf } from "../ledger/input-origins.ts";
-import { storageCollaboration } from "../orchestration/storage/storage-collaboration.ts";
 import type { AutomationCore } from "./automation-core.ts";
 import { grantRevoked } from "./automation-grants.ts";
 import { requireRun, storeRun } from "./automation-runs.ts";

@@ -47,6 +47,7 @@ import type {
 import { type CollaborationCapabilities, capabilities } from "./core/capabilities.ts";
 import * as deliveries from "./core/conversation-deliveries.ts";
 import { CollaborationCore } from "./core/core.ts";
+import * as authorization from "./core/input-authorization.ts";
 import * as lookups from "./core/request-lookups.ts";
 import * as bindings from "./core/run-bindings.ts";
 import type {
@@ -71,7 +72,6 @@ import { crewDesk } from "./network/crew-desk.ts";
 import { crewTeam } from "./network/crew-teams.ts";
 import { DeliveryMemory } from "./network/delivery-memory.ts";
 import * as pump from "./network/delivery-pump.ts";
-import * as authorization from "./network/input-authorization.ts";
 import * as bridge from "./network/storage-bridge.ts";
 import * as channelSends from "./storage/channel-sends.ts";
 import * as crews from "./storage/crew-traffic.ts";

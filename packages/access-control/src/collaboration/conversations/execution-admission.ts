@@ -17,10 +17,10 @@ import {
   serverOf,
 } from "../core/access.ts";
 import type { CollaborationCore } from "../core/core.ts";
+import { allowed } from "../core/input-authorization.ts";
 import { requestOfInput } from "../core/request-lookups.ts";
 import { actorOfThread } from "../core/run-bindings.ts";
-import { allowed } from "../network/input-authorization.ts";
-import { runtimeStorage } from "../network/storage-bridge.ts";
+import { runtimeStorage } from "../core/storage-clients.ts";
 import { delegatingContext, delegationRevoked, validDelegation } from "./delegation-authorities.ts";
 import { AUTHORITY_MS } from "./execution-authority.ts";
 

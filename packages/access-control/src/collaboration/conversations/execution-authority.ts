@@ -14,7 +14,7 @@ import { conversation, startsHere } from "../core/access.ts";
 import type { CollaborationCore } from "../core/core.ts";
 import { executionBinding } from "../core/execution-requests.ts";
 import { requestOfInput } from "../core/request-lookups.ts";
-import { runtimeStorage } from "../network/storage-bridge.ts";
+import { runtimeStorage } from "../core/storage-clients.ts";
 import { validDelegation } from "./delegation-authorities.ts";
 
 /** The longest time for which an engine acts in somebody's name after they asked for it. */

@@ -2,13 +2,14 @@ import type { ActorContext } from "@quillmoor/identity-core/types";
 import { PERSONAL_ASSISTANT_METHODS, PERSONAL_ASSISTANT_PREFIX } from "../../assistants/personal-assistant-methods.ts";
 import { CollaborationError, plainError } from "../../ledger/fields.ts";
 import type { CollaborationCore } from "../core/core.ts";
+import { communicationStorage, runtimeStorage } from "../core/storage-clients.ts";
 import { namedBot } from "./assistant-authority.ts";
 import type { AssistantCall } from "./assistant-call.ts";
 import { changeBot, environments, followClaim, listBots } from "./assistant-lives.ts";
 import { memory } from "./assistant-memory.ts";
 import { models, setModel } from "./assistant-models.ts";
 import { ownerConversations, ownerHistory } from "./owner-conversations.ts";
-import { communicate, communicationStorage, runtimeStorage } from "./storage-bridge.ts";
+import { communicate } from "./storage-bridge.ts";
 
 /** What the storage answers alone needs no entry here. */
 const routes = new Map<string, (call: AssistantCall) => Promise<unknown>>(

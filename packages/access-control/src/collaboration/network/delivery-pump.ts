@@ -1,8 +1,8 @@
 import type { ExecutionRequestRow } from "../../ledger/ledger-rows.ts";
 import type { CollaborationCore } from "../core/core.ts";
 import { request } from "../core/request-lookups.ts";
+import { runtimeStorage } from "../core/storage-clients.ts";
 import { RequestHandOff } from "./request-hand-off.ts";
-import { runtimeStorage } from "./storage-bridge.ts";
 
 const TICK_MS = 500;
 

@@ -9,10 +9,10 @@ import { inputIdOf, inputOrigin } from "../../ledger/input-origins.ts";
 import type { ExecutionRequestRow, ExecutionState } from "../../ledger/ledger-rows.ts";
 import type { CollaborationCore } from "../core/core.ts";
 import { executionBinding } from "../core/execution-requests.ts";
+import { allowed } from "../core/input-authorization.ts";
 import { inputMessages, request } from "../core/request-lookups.ts";
 import type { ExecutionStorage } from "../core/types.ts";
 import { type DeliveryProgress, isSameProgress } from "./delivery-pacing.ts";
-import { allowed } from "./input-authorization.ts";
 import { modelInput } from "./model-input.ts";
 
 /** How long a delivered input may go without a receipt before the host is no longer asked about it. */

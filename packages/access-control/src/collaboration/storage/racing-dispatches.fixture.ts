@@ -4,7 +4,7 @@ import type { ActorContext } from "@quillmoor/identity-core/types";
 import { attachServerDatabase } from "@quillmoor/storage-node/attach";
 import { communicationCommand } from "../../commands/communication-command.ts";
 import { ActorStore } from "../../identity/actors/actor-store.ts";
-import { storageCollaboration } from "../../orchestration/storage/storage-collaboration.ts";
+import { storageCollaboration } from "../storage-collaboration.ts";
 
 export interface DispatchRace {
   readonly location: string;

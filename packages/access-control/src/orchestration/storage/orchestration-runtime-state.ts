@@ -2,11 +2,11 @@ import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { hasTable } from "@quillmoor/sql/tables";
 import type { ServerDatabaseHandle } from "@quillmoor/storage-node/types";
 import type { Collaboration } from "../../collaboration/collaboration.ts";
+import { storageCollaboration } from "../../collaboration/storage-collaboration.ts";
 import { ActorStore } from "../../identity/actors/actor-store.ts";
 import type { Answer } from "../../ledger/execution-port.ts";
 import type { OrchestrationMethod, Payload, Result } from "../client/orchestration-runtime-contract.ts";
 import { ThreadOrchestrationLedger } from "../threads/orchestration-ledger.ts";
-import { storageCollaboration } from "./storage-collaboration.ts";
 
 /** The storage side of operations. Each runs alone, from its first step to the settling of its answer. */
 export type RuntimeOperations<Method extends OrchestrationMethod = OrchestrationMethod> = {

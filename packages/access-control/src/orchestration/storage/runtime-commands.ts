@@ -1,8 +1,8 @@
-import { externalConversation } from "../../channels/connections/external-conversation.ts";
 import { channelSyncCommand } from "../../channels/connections/native-channel-sync.ts";
+import { storageCollaboration } from "../../collaboration/storage-collaboration.ts";
 import { communicationCommand } from "../../commands/communication-command.ts";
+import { externalConversation } from "./external-conversation.ts";
 import type { RuntimeOperations } from "./orchestration-runtime-state.ts";
-import { storageCollaboration } from "./storage-collaboration.ts";
 
 /** The operations that hand a whole command on. */
 export const runtimeCommands: RuntimeOperations<"communication" | "channelSync" | "externalConversation"> = {

@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { encodeConversationRef } from "@quillmoor/appserver-protocol/collaboration";
-import type { ExternalConversationInput } from "../../orchestration/client/orchestration-runtime-contract.ts";
 import { openTwoSides } from "../../testing/test-collaboration.ts";
+import type { ExternalConversationInput } from "../client/orchestration-runtime-contract.ts";
 
 test("an outside service sends under its own name, and finds no other sends", async (t) => {
   const sides = openTwoSides(t);

@@ -4,15 +4,15 @@ import type { SqlDatabase } from "@quillmoor/sql/contract";
 import type { ServerDatabaseHandle } from "@quillmoor/storage-node/types";
 import { MAX_RESOURCE } from "../../collaboration/core/access.ts";
 import type { CollaborationService } from "../../collaboration/core/types.ts";
+import { storageCollaboration } from "../../collaboration/storage-collaboration.ts";
 import { ActorStore } from "../../identity/actors/actor-store.ts";
 import type { ThreadSpaceAccess } from "../../identity/permissions/thread-access.ts";
 import { CollaborationError } from "../../ledger/fields.ts";
+import { spaceOfThread, spaceRole } from "../../spaces/space-queries.ts";
 import type {
   ExternalConversationInput,
   ExternalConversationOutcome,
-} from "../../orchestration/client/orchestration-runtime-contract.ts";
-import { storageCollaboration } from "../../orchestration/storage/storage-collaboration.ts";
-import { spaceOfThread, spaceRole } from "../../spaces/space-queries.ts";
+} from "../client/orchestration-runtime-contract.ts";
 
 const ACTIONS = ["conversation.read", "message.send", "execution.queue"];
 

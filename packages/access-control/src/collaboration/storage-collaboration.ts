@@ -1,11 +1,11 @@
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { preparedOnce } from "@quillmoor/sql/statements";
 import type { ServerDatabaseHandle } from "@quillmoor/storage-node/types";
-import { Collaboration } from "../../collaboration/collaboration.ts";
-import { storageOnlyPort } from "../../collaboration/core/storage-only-port.ts";
-import { attachCrewRules } from "../../crews/crew-rules.ts";
-import type { ActorStore } from "../../identity/actors/actor-store.ts";
-import { ThreadAccessStore, type ThreadSpaceAccess } from "../../identity/permissions/thread-access.ts";
+import { attachCrewRules } from "../crews/crew-rules.ts";
+import type { ActorStore } from "../identity/actors/actor-store.ts";
+import { ThreadAccessStore, type ThreadSpaceAccess } from "../identity/permissions/thread-access.ts";
+import { Collaboration } from "./collaboration.ts";
+import { storageOnlyPort } from "./storage-only-port.ts";
 
 export interface StorageCollaborationOptions {
   readonly actors: ActorStore;

@@ -1,10 +1,10 @@
 import { terminal } from "../../ledger/execution-state.ts";
 import { inputIdOf, inputOrigin, requestIdOf } from "../../ledger/input-origins.ts";
 import type { ExecutionRequestRow } from "../../ledger/ledger-rows.ts";
-import { conversationAllowed, isClaimedBy } from "../core/access.ts";
-import type { CollaborationCore } from "../core/core.ts";
-import { request } from "../core/request-lookups.ts";
-import { binding } from "../core/run-bindings.ts";
+import { conversationAllowed, isClaimedBy } from "./access.ts";
+import type { CollaborationCore } from "./core.ts";
+import { request } from "./request-lookups.ts";
+import { binding } from "./run-bindings.ts";
 
 /** Whether a stored request may still be handed over: everything that allowed it must hold now as it did then. */
 export function allowed(core: CollaborationCore, row: ExecutionRequestRow): boolean {

@@ -1,4 +1,4 @@
-import type { ExecutionPort } from "../../ledger/execution-port.ts";
+import type { ExecutionPort } from "../ledger/execution-port.ts";
 
 /**
  * Stands for the engine host in a service that runs inside the storage for one server. It says what the host serves,

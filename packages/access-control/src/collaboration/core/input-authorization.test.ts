@@ -6,8 +6,8 @@ import type { InputOrigin } from "../../ledger/input-origins.ts";
 import { inputIdOf } from "../../ledger/input-origins.ts";
 import { insertActorMessage, insertExecutionRequest } from "../../ledger/ledger-writes.ts";
 import { openTestCollaboration } from "../../testing/test-collaboration.ts";
-import type { AssistantThreads } from "../core/attached-parts.ts";
-import { createRequest } from "../core/execution-requests.ts";
+import type { AssistantThreads } from "./attached-parts.ts";
+import { createRequest } from "./execution-requests.ts";
 
 const THREAD = "thread-of-Helper";
 

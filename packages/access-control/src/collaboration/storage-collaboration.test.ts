@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { openTestCollaboration } from "../../testing/test-collaboration.ts";
+import { openTestCollaboration } from "../testing/test-collaboration.ts";
 import { storageCollaboration } from "./storage-collaboration.ts";
 
 test("a service of the storage keeps to its one server, private conversations and disabled members", async () => {

@@ -77,6 +77,28 @@ test("an edit that overtakes the one it builds on waits for it", () => {
   assert.equal(notes.read().getText(NOTE_TEXT).toString(), "ab");
 });
 
+test("an edit that is stored while another one is being merged is kept", () => {
+  const server = openTestServerDatabase();
+  const write = (store: ThreadNoteStore, text: string) =>
+    store.exchange("server", "thread", base64(encodeStateAsUpdate(noteOf(text))), EMPTY_VECTOR).update;
+  let isFirst = true;
+  const slow = new ThreadNoteStore({
+    ...server,
+    database: {
+      inTransaction: false,
+      exec: (sql) => server.database.exec(sql),
+      prepare: (sql) => server.database.prepare(sql),
+      transaction(action) {
+        if (isFirst) write(new ThreadNoteStore(server), "Ben.");
+        isFirst = false;
+        return server.database.transaction(action);
+      },
+    },
+  });
+  const text = documentOf(write(slow, "Ann.")).getText(NOTE_TEXT).toString();
+  assert.deepEqual([text.includes("Ann."), text.includes("Ben.")], [true, true]);
+});
+
 test("a note that grows too large stays as it was", () => {
   const notes = openNotes();
   const client = noteOf("x".repeat(65_536));
@@ -136,6 +158,23 @@ for (const [why, updates] of [
     assert.throws(() => updates.map((update) => notes.exchange(update)));
     assert.equal(notes.read().getText(NOTE_TEXT).toString(), "A note");
   });
+}
+
+test("an update that would keep the server busy for seconds is refused, and the note is as it was", () => {
+  const notes = openNotes();
+  notes.exchange(base64(encodeStateAsUpdate(noteOf("A note"))));
+  const begin = performance.now();
+  assert.throws(() => notes.exchange(conflictingLetters(12_000)), { message: "Invalid note update" });
+  assert.ok(performance.now() - begin < 2000);
+  assert.equal(notes.read().getText(NOTE_TEXT).toString(), "A note");
+});
+
+/** One client's letters, and as many of another client, each put before a different one of them. */
+function conflictingLetters(count: number): string {
+  const size = (number: number): number[] => (number < 128 ? [number] : [128 | (number & 127), ...size(number >> 7)]);
+  const row = [4, 1, NOTE_TEXT.length, ...Buffer.from(NOTE_TEXT), ...size(count), ...Buffer.alloc(count, "a")];
+  const inserted = Array.from({ length: count }, (_, index) => [0x44, 2, ...size(count - 1 - index), 1, 98]);
+  return base64(Uint8Array.from([2, 1, 2, 0, ...row, ...size(count), 1, 0, ...inserted.flat(), 0]));
 }
 
 test("values nested so deeply that they may not load again are refused", () => {

@@ -1,3 +1,4 @@
+import { createContext, Script } from "node:vm";
 import { decodeBase64, encodeBase64 } from "@quillmoor/encoding/digests";
 import type { SqlStatement } from "@quillmoor/sql/contract";
 import { openServerRepository } from "@quillmoor/storage-node/repository";
@@ -13,6 +14,8 @@ const MAX_TEXT_LENGTH = 64 * 1024;
 const MAX_ENCODED_LENGTH = (MAX_STATE_BYTES * 4) / 3 + 8;
 /** Of the values that a note may hold beside its text. */
 const MAX_NESTING = 100;
+/** The heaviest note that people write takes less than a tenth of it. */
+const MAX_MERGE_MS = 1000;
 
 /** What one side of an exchange lacks, in base64. */
 export interface ThreadNoteUpdate {
@@ -44,33 +47,71 @@ export class ThreadNoteStore {
   exchange(serverId: string, threadId: string, update: string, vector: string): ThreadNoteUpdate {
     const changes = decodeBytes(update);
     const known = decodeBytes(vector);
-    if (changes.length > 0) requireSoundEntries(changes);
-    const document = new Doc();
-    // Nobody observes this document. For observers the library lists each changed part under all those around it,
-    // which takes all memory where parts are nested by the thousand.
-    document.on("beforeObserverCalls", ({ changed }) => changed.clear());
-    try {
-      return this.#repository.database.transaction(() => {
-        const stored = this.#find.get(serverId, threadId);
-        if (stored) applyUpdate(document, stored.state);
-        const state = merge(document, changes);
-        const missing = encodeStateAsUpdate(document, known);
-        if (state) this.#put.run(serverId, threadId, state, this.#now());
-        return { update: encodeBase64(missing) };
-      });
-    } finally {
-      document.destroy();
+    for (;;) {
+      const stored = this.#find.get(serverId, threadId)?.state;
+      const { state, missing } = inTime(() => merge(stored, changes, known));
+      // Merging takes its time, so nobody else's writes wait for it. Who wrote to this note meanwhile has gone first.
+      if (state === null || this.#replace(serverId, threadId, stored, state)) return { update: encodeBase64(missing) };
     }
   }
 
   close(): void {
     this.#repository.close();
   }
+
+  #replace(serverId: string, threadId: string, read: Uint8Array | undefined, state: Uint8Array): boolean {
+    return this.#repository.database.transaction(() => {
+      const stored = this.#find.get(serverId, threadId)?.state;
+      const unchanged = stored && read ? Buffer.compare(stored, read) === 0 : stored === read;
+      if (unchanged) this.#put.run(serverId, threadId, state, this.#now());
+      return unchanged;
+    });
+  }
 }
 
-/** Returns the document's whole new state, or null when the changes were no news to it. */
-function merge(document: Doc, changes: Uint8Array): Uint8Array | null {
-  if (changes.length === 0) return null;
+const sandbox: { work?: () => unknown } = {};
+const context = createContext(sandbox);
+const script = new Script("work()");
+
+/**
+ * A small update can keep the library busy for minutes, at every later load again. It never pauses, so only the engine
+ * can end it: `work` may stop anywhere, without its `finally`, and must leave nothing half done outside itself.
+ */
+function inTime<Result>(work: () => Result): Result {
+  sandbox.work = work;
+  try {
+    return script.runInContext(context, { timeout: MAX_MERGE_MS }) as Result;
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code !== "ERR_SCRIPT_EXECUTION_TIMEOUT") throw error;
+    throw new Error("Invalid note update", { cause: error });
+  } finally {
+    delete sandbox.work;
+  }
+}
+
+interface Merged {
+  /** The note's whole new state, or null when the changes were no news to it. */
+  readonly state: Uint8Array | null;
+  /** What a peer with the known state vector lacks. */
+  readonly missing: Uint8Array;
+}
+
+function merge(stored: Uint8Array | undefined, changes: Uint8Array, known: Uint8Array): Merged {
+  if (changes.length > 0) requireSoundEntries(changes);
+  const document = new Doc();
+  // Nobody observes this document. For observers the library lists each changed part under all those around it,
+  // which takes all memory where parts are nested by the thousand.
+  document.on("beforeObserverCalls", ({ changed }) => changed.clear());
+  try {
+    if (stored) applyUpdate(document, stored);
+    const state = changes.length > 0 ? applyChanges(document, changes) : null;
+    return { state, missing: encodeStateAsUpdate(document, known) };
+  } finally {
+    document.destroy();
+  }
+}
+
+function applyChanges(document: Doc, changes: Uint8Array): Uint8Array | null {
   // Not the stored bytes: another version of the library may have written the same state differently.
   const before = encodeStateAsUpdate(document);
   applyUpdate(document, changes);

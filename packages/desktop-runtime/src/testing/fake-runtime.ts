@@ -4,7 +4,7 @@ import type { DesktopRuntime, Question, RuntimeEvents } from "../contract/runtim
 import type { WindowOptions } from "../contract/window.ts";
 import { Emitter } from "../emitter.ts";
 import { partitionDirectory } from "../partition-directory.ts";
-import { trayImage } from "../tray-image.ts";
+import { trayImage } from "../tray-rules.ts";
 import { FakeMacApplication } from "./fake-mac.ts";
 import type { FakePage } from "./fake-page.ts";
 import { FakePartition, type Web } from "./fake-partition.ts";
@@ -133,7 +133,7 @@ export class FakeRuntime extends Emitter<RuntimeEvents> implements DesktopRuntim
   }
 
   prefersDark(): boolean {
-    return this.themeSource === "system" ? this.dark : this.themeSource === "dark";
+    return this.dark;
   }
 
   setThemeSource(source: "system" | "light" | "dark"): void {

@@ -1,5 +1,6 @@
 import type { MenuItem, Tray, TrayEvents } from "../contract/tray.ts";
 import { Emitter } from "../emitter.ts";
+import { chooseItem } from "../tray-rules.ts";
 
 export class FakeTray extends Emitter<TrayEvents> implements Tray {
   readonly image: string;
@@ -36,6 +37,6 @@ export class FakeTray extends Emitter<TrayEvents> implements Tray {
       if (chosen.enabled === false) throw new Error(`"${label}" can't be chosen`);
       items = chosen.submenu ?? [];
     }
-    chosen?.click?.(chosen.kind === "checkbox" ? chosen.checked !== true : chosen.kind === "radio");
+    if (chosen !== undefined) chooseItem(chosen);
   }
 }

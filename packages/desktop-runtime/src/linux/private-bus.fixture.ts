@@ -1,0 +1,28 @@
+import { spawn, spawnSync } from "node:child_process";
+import { once } from "node:events";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { TestContext } from "node:test";
+
+/** False where the machine has no D-Bus; else why a test that needs one is skipped. */
+export const withoutBus = spawnSync("dbus-daemon", ["--version"]).status === 0 ? false : "there is no dbus-daemon";
+
+/** A session bus of the test's own, with nobody on it. */
+export async function startBus(t: TestContext): Promise<void> {
+  const directory = mkdtempSync(join(tmpdir(), "quillmoor-bus-"));
+  const address = `unix:path=${join(directory, "bus")}`;
+  const daemon = spawn("dbus-daemon", ["--session", "--nofork", `--address=${address}`, "--print-address"], {
+    stdio: ["ignore", "pipe", "ignore"],
+  });
+  await once(daemon.stdout, "data");
+  const { DBUS_SESSION_BUS_ADDRESS } = process.env;
+  process.env.DBUS_SESSION_BUS_ADDRESS = address;
+  t.after(async () => {
+    if (DBUS_SESSION_BUS_ADDRESS === undefined) delete process.env.DBUS_SESSION_BUS_ADDRESS;
+    else process.env.DBUS_SESSION_BUS_ADDRESS = DBUS_SESSION_BUS_ADDRESS;
+    daemon.kill();
+    await once(daemon, "exit");
+    rmSync(directory, { recursive: true });
+  });
+}

@@ -1,0 +1,81 @@
+import assert from "node:assert/strict";
+import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
+import { existsSync, mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { createInterface } from "node:readline";
+import { after, test } from "node:test";
+import { fileURLToPath } from "node:url";
+import { takeProfile } from "./profile.ts";
+
+const root = mkdtempSync(join(tmpdir(), "quillmoor-profile-"));
+after(() => rmSync(root, { recursive: true, force: true }));
+
+function newProfile() {
+  const directory = mkdtempSync(join(root, "p"));
+  return { directory, endpoint: join(directory, "desktop.sock") };
+}
+
+/** A process that wants the profile, and what it says line by line. */
+function launch(profile: { directory: string; endpoint: string }, ...argv: string[]) {
+  const program = fileURLToPath(new URL("./profile-holder.fixture.ts", import.meta.url));
+  const child = spawn(process.execPath, [program, profile.directory, profile.endpoint, ...argv], {
+    stdio: ["pipe", "pipe", "inherit"],
+  });
+  const lines = createInterface({ input: child.stdout })[Symbol.asyncIterator]();
+  return { child, next: async () => JSON.parse(String((await lines.next()).value)) as unknown };
+}
+
+async function end(child: ChildProcess): Promise<void> {
+  child.stdin?.end();
+  if (child.exitCode === null && child.signalCode === null) await once(child, "exit");
+}
+
+test("a second launch hands over its arguments and goes, also after a holder that was killed", async () => {
+  const profile = newProfile();
+  const killed = launch(profile);
+  assert.deepEqual(await killed.next(), { has: true });
+  killed.child.kill("SIGKILL");
+  await once(killed.child, "exit");
+  assert.ok(existsSync(profile.endpoint));
+
+  const first = launch(profile);
+  assert.deepEqual(await first.next(), { has: true });
+  const second = launch(profile, "running", "quillmoor://pair?x=ü\n");
+  assert.deepEqual(await second.next(), { has: false });
+  assert.deepEqual(await first.next(), { launched: ["quillmoor://pair?x=ü\n"] });
+  await end(first.child);
+  assert.equal(existsSync(profile.endpoint), false);
+});
+
+test("a launch while the holder quits waits, and takes over", async () => {
+  const profile = newProfile();
+  const quitting = launch(profile, "quitting");
+  assert.deepEqual(await quitting.next(), { has: true });
+  const next = launch(profile, "running");
+  assert.deepEqual(await quitting.next(), { launched: [] });
+  await end(quitting.child);
+  assert.deepEqual(await next.next(), { has: true });
+  await end(next.child);
+});
+
+test("ten launches at once leave one desktop, which hears of the nine others", async () => {
+  const profile = newProfile();
+  const launches = Array.from({ length: 10 }, (_, index) => launch(profile, "running", String(index)));
+  const has = await Promise.all(launches.map(async ({ next }) => ((await next()) as { has: boolean }).has));
+  const holder = launches[has.indexOf(true)]!;
+  assert.deepEqual(has.toSorted(), [...Array(9).fill(false), true]);
+  const heard = await Promise.all(Array.from({ length: 9 }, () => holder.next()));
+  const others = launches.map((_, index) => String(index)).filter((index) => launches[Number(index)] !== holder);
+  assert.deepEqual(heard.map((line) => (line as { launched: string[] }).launched[0]).toSorted(), others);
+  await end(holder.child);
+});
+
+test("a profile that can't be had fails with the lock's own reason", async () => {
+  const directory = join(root, "missing");
+  await assert.rejects(
+    takeProfile(directory, join(root, "none.sock"), () => false, 1),
+    /ENOENT/,
+  );
+});

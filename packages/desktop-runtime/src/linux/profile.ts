@@ -1,0 +1,117 @@
+import { once } from "node:events";
+import { rmSync } from "node:fs";
+import { createConnection, createServer, type Socket } from "node:net";
+import { join } from "node:path";
+import { setTimeout } from "node:timers/promises";
+import { LineSplitter } from "@quillmoor/encoding/line-splitter";
+import { acquireProcessWriter } from "@quillmoor/sqlite-node/writer-lock";
+import type { Veto } from "../contract/events.ts";
+
+const RETRY_MS = 100;
+
+/** No system passes more to a program. */
+const MAX_ARGUMENTS_BYTES = 4 * 1024 * 1024;
+
+/** Gives the profile back. It may be called again, and while the process exits. */
+export type ReleaseProfile = () => void;
+
+/**
+ * Makes the profile this process's own, or hands its arguments to the process that has it and gives null. While that one
+ * is quitting, or doesn't answer, it waits for the profile instead.
+ */
+export async function takeProfile(
+  directory: string,
+  endpoint: string,
+  secondLaunch: (argv: string[]) => Veto,
+  patience = 30_000,
+): Promise<ReleaseProfile | null> {
+  const deadline = AbortSignal.timeout(patience);
+  for (;;) {
+    const lock = tryLock(directory);
+    if (typeof lock === "function") return listen(endpoint, lock, secondLaunch);
+    if (await handOver(endpoint, deadline)) return null;
+    if (deadline.aborted) {
+      const { message, cause } = lock;
+      const reason = cause instanceof Error ? `${message}: ${cause.message}` : message;
+      throw new Error(`The profile ${directory} can't be opened. ${reason}`, { cause: lock });
+    }
+    await setTimeout(RETRY_MS);
+  }
+}
+
+function tryLock(directory: string): (() => void) | Error {
+  try {
+    return acquireProcessWriter(join(directory, "quillmoor-desktop.lock"));
+  } catch (error) {
+    return error as Error;
+  }
+}
+
+async function listen(
+  endpoint: string,
+  unlock: () => void,
+  secondLaunch: (argv: string[]) => Veto,
+): Promise<ReleaseProfile> {
+  // Whoever holds the lock may remove what a killed process has left here.
+  rmSync(endpoint, { force: true });
+  const server = createServer((socket) => {
+    socket.on("error", () => socket.destroy());
+    void firstLine(socket).then((line) => {
+      const argv = line === null ? null : parseArguments(line);
+      if (argv === null) socket.destroy();
+      else socket.end(secondLaunch(argv) ? "quitting\n" : "taken\n");
+    });
+  });
+  const release = () => {
+    process.off("exit", release);
+    server.close();
+    rmSync(endpoint, { force: true });
+    unlock();
+  };
+  process.on("exit", release);
+  try {
+    server.listen(endpoint);
+    await once(server, "listening");
+  } catch (error) {
+    release();
+    throw error;
+  }
+  return release;
+}
+
+/** True when the process that has the profile took our arguments. */
+async function handOver(endpoint: string, deadline: AbortSignal): Promise<boolean> {
+  const socket = createConnection(endpoint);
+  socket.on("error", () => socket.destroy());
+  const giveUp = () => socket.destroy();
+  deadline.addEventListener("abort", giveUp, { once: true });
+  socket.write(`${JSON.stringify(process.argv.slice(2))}\n`);
+  try {
+    return (await firstLine(socket)) === "taken";
+  } finally {
+    deadline.removeEventListener("abort", giveUp);
+    socket.destroy();
+  }
+}
+
+/** Null when the other side ends before its line does. */
+function firstLine(socket: Socket): Promise<string | null> {
+  return new Promise((resolve) => {
+    const lines = new LineSplitter();
+    socket.on("data", (bytes) => {
+      const [line] = lines.push(bytes as Buffer);
+      if (line !== undefined) resolve(line.toString());
+      else if (lines.held > MAX_ARGUMENTS_BYTES) socket.destroy();
+    });
+    socket.on("close", () => resolve(null));
+  });
+}
+
+function parseArguments(line: string): string[] | null {
+  try {
+    const value: unknown = JSON.parse(line);
+    return Array.isArray(value) && value.every((argument) => typeof argument === "string") ? value : null;
+  } catch {
+    return null;
+  }
+}

@@ -26,7 +26,8 @@ export function takeExclusiveFile(path: string): () => void {
   try {
     // In memory, the journal costs no file and a killed holder leaves none behind that the next would have to play back.
     // Two that begin EXCLUSIVE together can both be refused; IMMEDIATE always lets one of them in.
-    connection.exec("PRAGMA journal_mode=MEMORY; BEGIN IMMEDIATE");
+    // The change is never committed: it fails where the file can't be written, since SQLite wouldn't lock it either.
+    connection.exec("PRAGMA journal_mode=MEMORY; BEGIN IMMEDIATE; PRAGMA user_version=1");
   } catch (error) {
     connection.close();
     throw error;

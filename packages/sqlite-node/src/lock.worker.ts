@@ -1,5 +1,5 @@
 // Holds file locks for the thread that started it. Each is known to that thread by a token.
-import { lstatSync } from "node:fs";
+import { chmodSync, lstatSync } from "node:fs";
 import { createPrivateFile, isPrivateFile } from "@quillmoor/private-files/private-files";
 import { serveWorkerOwner } from "@quillmoor/worker-owner/server";
 import { isBusy } from "./errors.ts";
@@ -52,6 +52,8 @@ function prepare(path: string): boolean {
   const found = lstatSync(path);
   if (found.isDirectory()) return false;
   if (!isPrivateFile(found)) throw new Error("Lock must be a private regular file");
+  // A restored directory may hold a write-protected one, which nobody could lock.
+  chmodSync(path, 0o600);
   return true;
 }
 

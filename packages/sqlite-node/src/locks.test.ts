@@ -17,7 +17,6 @@ import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import type { Readable, Writable } from "node:stream";
 import { after, afterEach, test } from "node:test";
-import { fileURLToPath } from "node:url";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 import type { Worker } from "node:worker_threads";
@@ -25,6 +24,7 @@ import { ownerEntry, WorkerOwner } from "@quillmoor/worker-owner/client";
 import { takeExclusiveFile } from "./exclusive-file.ts";
 import type { LockMethods } from "./lock.worker.ts";
 import { lockFileExclusive } from "./locks.ts";
+import { asOrdinaryUser } from "./testing/ordinary-user.ts";
 import { acquireOwnerLock, acquireProcessWriter, type WriterOwnerRecord } from "./writer-lock.ts";
 
 const directory = mkdtempSync(join(tmpdir(), "locks-"));
@@ -45,9 +45,9 @@ type Holder = ChildProcessByStdio<Writable, Readable, null>;
 const holders = new Set<Holder>();
 afterEach(() => Promise.all([...holders].map(kill)));
 
-async function startHolder(kind: "writer" | "short", path: string): Promise<Holder> {
-  const program = fileURLToPath(new URL("./lock-holder.fixture.ts", import.meta.url));
-  const holder = spawn(process.execPath, [program, kind, path], { stdio: ["pipe", "pipe", "inherit"] });
+async function startHolder(kind: "writer" | "short" | "file", path: string): Promise<Holder> {
+  const [program, args] = asOrdinaryUser(new URL("./lock-holder.fixture.ts", import.meta.url), [kind, path]);
+  const holder = spawn(program, args, { stdio: ["pipe", "pipe", "inherit"] });
   holders.add(holder);
   await nextLine(holder);
   return holder;
@@ -93,7 +93,8 @@ for (const kind of ["writer", "short"] as const) {
 
   test(`of processes that race for a ${kind} lock exactly one gets it`, async () => {
     const path = newPath();
-    for (const lockFile of ["new", "existing"]) {
+    for (const lockFile of ["new", "existing", "write-protected"]) {
+      if (lockFile === "write-protected") chmodSync(path, 0o400);
       const racers = await Promise.all(Array.from({ length: 3 }, () => startHolder(kind, path)));
       const results = await Promise.all(racers.map(tryToHold));
       assert.deepEqual(results.sort(), ["ELOCKED", "ELOCKED", "held"], lockFile);
@@ -144,6 +145,12 @@ test("a writer's record names it, and says when it has let go", () => {
   assert.equal(record.pid, process.pid);
   release();
   assert.deepEqual(readOwner(path), { ...record, released: true });
+});
+
+test("a file that can't be written locks nobody, and says so", { skip: process.platform === "win32" }, async () => {
+  const path = newPath();
+  writeFileSync(path, "", { mode: 0o400 });
+  assert.equal(await tryToHold(await startHolder("file", path)), "ERR_SQLITE_ERROR");
 });
 
 test("a writer that lets go while the disk is full leaves the lock free", (t) => {

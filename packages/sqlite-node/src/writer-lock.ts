@@ -1,4 +1,4 @@
-import { readFileSync, rmSync } from "node:fs";
+import { chmodSync, readFileSync, rmSync } from "node:fs";
 import { uptime } from "node:os";
 import { isAbsolute } from "node:path";
 import { setTimeout } from "node:timers/promises";
@@ -54,6 +54,8 @@ export async function acquireOwnerLock(path: string, { retries = 0 } = {}): Prom
 function becomeWriter(path: string): () => void {
   createPrivateFile(path);
   if (!isPrivatePath(path)) throw new Error("Writer lock must be a private regular file");
+  // A restored directory may hold a write-protected one, which nobody could lock.
+  chmodSync(path, 0o600);
   const recordPath = `${path}.owner.json`;
   const unlock = takeExclusiveFile(path);
   try {

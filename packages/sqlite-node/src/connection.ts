@@ -2,6 +2,7 @@ import { chmodSync, existsSync, mkdirSync } from "node:fs";
 import { dirname } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { pathToFileURL } from "node:url";
+import { isFileError } from "@quillmoor/private-files/private-files";
 import { isBusy } from "./errors.ts";
 
 const BUSY_TIMEOUT_MS = 5000;
@@ -14,6 +15,8 @@ export function openConnection(path: string, readOnly = false): DatabaseSync {
     const directory = dirname(path);
     mkdirSync(directory, { recursive: true, mode: 0o700 });
     chmodSync(directory, 0o700);
+    // SQLite opens a write-protected file for reading without a word, and a restored store may have all three.
+    for (const suffix of ["", "-wal", "-shm"]) makeWritable(path + suffix);
   }
   const connection = connect(path, readOnly);
   if (readOnly) return connection;
@@ -53,6 +56,15 @@ function connect(path: string | URL, readOnly: boolean): DatabaseSync {
     // On by default in this binding; only the stores that ask for enforcement get it.
     enableForeignKeyConstraints: false,
   });
+}
+
+/** Another opener may delete the sidecars at any moment, so nobody asks first whether they are there. */
+function makeWritable(path: string): void {
+  try {
+    chmodSync(path, 0o600);
+  } catch (error) {
+    if (!isFileError(error, "ENOENT")) throw error;
+  }
 }
 
 function immutableUrl(path: string): URL {

@@ -1,7 +1,16 @@
 import assert from "node:assert/strict";
-import { type ChildProcess, fork } from "node:child_process";
+import { type ChildProcess, execFileSync, fork } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, mkdtempSync, readdirSync, rmSync, statSync, writeFileSync } from "node:fs";
+import {
+  chmodSync,
+  copyFileSync,
+  existsSync,
+  mkdtempSync,
+  readdirSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
@@ -12,6 +21,7 @@ import { type ManagedDatabaseOptions, openManagedDatabase } from "./open.ts";
 import { durableJson, journalPath } from "./recovery.ts";
 import { retiredInto, retireManagedDatabase } from "./retirement.ts";
 import { createMissingLegacyObjects, joinMigrations } from "./schema.ts";
+import { asOrdinaryUser } from "./testing/ordinary-user.ts";
 
 const chain = ["notes", "tags", "links"].map((name, index) => ({
   version: index + 1,
@@ -55,6 +65,26 @@ test("a new store and its directory are private to their user", { skip: process.
   assert.equal(open(join(directory, "store.sqlite")).status, "fresh");
   assert.equal(statSync(directory).mode & 0o777, 0o700);
   assert.equal(statSync(join(directory, "store.sqlite")).mode & 0o777, 0o600);
+});
+
+test("a store restored from a write-protected copy can be written, with its last changes", {
+  skip: process.platform === "win32",
+}, (t) => {
+  const path = storePath(t);
+  const { database } = openManagedDatabase({ path, migrations: chain });
+  database.exec("INSERT INTO notes VALUES (1)");
+  const copy = join(makeDirectory(t), "store.sqlite");
+  for (const suffix of ["", "-wal", "-shm"]) {
+    copyFileSync(path + suffix, copy + suffix);
+    chmodSync(copy + suffix, 0o400);
+  }
+  database.close();
+  const [owner, args] = asOrdinaryUser(new URL("./writing-owner.fixture.ts", import.meta.url), [
+    copy,
+    "INSERT INTO notes VALUES (2)",
+  ]);
+  execFileSync(owner, args);
+  assert.deepEqual(read(copy, "SELECT id FROM notes"), [1, 2]);
 });
 
 test("an upgrade that failed keeps its backup, and the next one goes on with it", (t) => {

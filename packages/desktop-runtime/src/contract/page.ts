@@ -15,6 +15,11 @@ export interface PageEvents {
   loaded(): void;
   rendererGone(): void;
   destroyed(): void;
+  /**
+   * The page has a new `<quillmoor-guest partition src>`. Unless prevented, it becomes a guest: the element's attributes
+   * `guest-id`, `guest-url` and `guest-title` tell the page of it, and the events "guest-back", "guest-forward" and
+   * "guest-reload" on the element do what they say. A later `src` is asked for with the guest's `navigate`.
+   */
   guestRequest(guest: { partition: string; src: string }): Veto;
   /** Before its src loads. */
   guestAttached(guest: Page): void;
@@ -37,7 +42,7 @@ export interface Page extends Emits<PageEvents> {
   readonly focused: boolean;
   backgroundThrottling: boolean;
   url(): string;
-  /** Done when the page has loaded; fails when that fails or the page is gone. */
+  /** Done when the page has loaded, or a redirect was prevented; fails when that fails or the page is gone. */
   load(url: string): Promise<void>;
   reload(): void;
   /** To the bridge script; nothing once destroyed. */

@@ -8,7 +8,10 @@ import type { Tray } from "./tray.ts";
 import type { AppWindow, WindowOptions } from "./window.ts";
 
 export interface RuntimeEvents {
-  /** Another launch wants this profile; prevented (while quitting), it waits for it. */
+  /**
+   * Another launch with these arguments, the program not among them, wants this profile. Prevented (while quitting), it
+   * waits for it.
+   */
   secondLaunch(argv: string[]): Veto;
   /**
    * SIGINT. Urgent are SIGTERM, SIGHUP, and a SIGINT more than 0.5 s after the first, since npm doubles each.

@@ -53,7 +53,7 @@ export interface AppWindow extends Emits<WindowEvents> {
   show(): void;
   hide(): void;
   maximize(): void;
-  /** Asks nobody. */
+  /** Asks nobody. `destroyed` holds at once, the events follow. */
   destroy(): void;
   /** When neither maximised nor minimised. */
   normalBounds(): Rect;

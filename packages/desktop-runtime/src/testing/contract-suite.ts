@@ -248,6 +248,15 @@ export function contractSuite(name: string, start: () => SuiteSubject | Promise<
         assert.equal(site.asked("/popup"), false);
       });
 
+      test("sees the colour scheme that the desktop has chosen", async (t) => {
+        const page = await openPage(t, "/colours");
+        t.after(() => runtime.setThemeSource("system"));
+        for (const source of ["dark", "light"] as const) {
+          runtime.setThemeSource(source);
+          assert.equal(await run(page, `matchMedia("(prefers-color-scheme: ${source})").matches`), true);
+        }
+      });
+
       test("has a permission where the policy allows it, and none without a policy", async (t) => {
         const state = (page: Page) =>
           run(
@@ -452,6 +461,17 @@ export function contractSuite(name: string, start: () => SuiteSubject | Promise<
     });
 
     describe("a debugger", () => {
+      test("fails what was under way when the renderer is gone, and the page can be loaded again", async (t) => {
+        const page = await openPage(t, "/crash");
+        const gone = told((done) => page.on("rendererGone", done));
+        await run(page, "0");
+        await assert.rejects(page.debugger.send("Page.crash"));
+        await gone;
+        assert.equal(page.destroyed, false);
+        await page.load(site.at("/recovered"));
+        assert.equal(await run(page, "location.pathname"), "/recovered");
+      });
+
       test("fails with the protocol's message, and leaves no command unanswered when its page goes", async (t) => {
         const page = await openPage(t, "/debugger");
         await assert.rejects(page.debugger.send("Runtime.evaluate", { expression: "1" }));

@@ -31,21 +31,26 @@ export class FakeDebugger extends Emitter<DebuggerEvents> implements DebuggerCha
   detach(): void {
     if (!this.#attached) return;
     this.#attached = false;
-    for (const fail of this.#open) fail(new Error("The debugger was detached"));
+    this.failOpen("The debugger was detached");
     this.emit("detached");
   }
 
   async send(method: string, params?: object, sessionId?: string): Promise<unknown> {
     if (!this.#attached) throw new Error("The debugger is not attached");
     this.sent.push({ method, params, sessionId });
-    const { promise: detached, reject } = Promise.withResolvers<never>();
+    const { promise: failed, reject } = Promise.withResolvers<never>();
     this.#open.add(reject);
     try {
       const reply = this.#replies.get(method)?.(params as never, sessionId);
-      return (await Promise.race([reply, detached])) ?? {};
+      return (await Promise.race([failed, reply])) ?? {};
     } finally {
       this.#open.delete(reject);
     }
+  }
+
+  /** Fails the commands that are under way. */
+  failOpen(reason: string): void {
+    for (const fail of this.#open) fail(new Error(reason));
   }
 
   reply(method: string, reply: Reply): void {

@@ -113,6 +113,10 @@ class PageGlobal extends EventTarget {
     this.#location.assign(String(url));
   }
 
+  matchMedia(query: string): { matches: boolean } {
+    return { matches: query === `(prefers-color-scheme: ${this.#page.isDark() ? "dark" : "light"})` };
+  }
+
   open(url = "about:blank"): null {
     this.#page.openWindow(new URL(url, this.#location.href).href);
     return null;

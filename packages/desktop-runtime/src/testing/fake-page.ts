@@ -14,6 +14,8 @@ export interface PageParts {
   window: FakeWindow | null;
   partition: FakePartition;
   bridge: { channels: BridgeChannels; script: string } | null;
+  /** The colour scheme that pages see. */
+  isDark(): boolean;
   /** The partition of a guest that this page shows. */
   partitionOf(name: string): FakePartition;
 }
@@ -45,6 +47,7 @@ export class FakePage extends Emitter<PageEvents> implements Page {
     // The first, empty document has no bridge: no code of the desktop runs before its own page is there.
     this.#document = new FakeDocument(this, this.#url, null);
     this.debugger.reply("Runtime.evaluate", ({ expression }: { expression: string }) => this.#evaluate(expression));
+    this.debugger.reply("Page.crash", () => this.crash());
     this.debugger.reply("Page.close", () => this.window?.close());
   }
 
@@ -117,6 +120,10 @@ export class FakePage extends Emitter<PageEvents> implements Page {
     return this.partition.permissions?.check({ page: this, permission, url: this.#url, ...ask }) ?? false;
   }
 
+  isDark(): boolean {
+    return this.#parts.isDark();
+  }
+
   /** What `navigator.permissions` tells, in the names that pages use. */
   holdsPermission(name: string): boolean {
     if (name === "camera") return this.checkPermission("media", { mediaTypes: ["video"] });
@@ -127,6 +134,7 @@ export class FakePage extends Emitter<PageEvents> implements Page {
   /** The page's renderer is gone; the page can be loaded again. */
   crash(): void {
     this.#leave(new FakeDocument(this, "about:blank", null));
+    this.debugger.failOpen("The renderer is gone");
     this.emit("rendererGone");
   }
 
@@ -153,6 +161,7 @@ export class FakePage extends Emitter<PageEvents> implements Page {
     const guest = new FakePage(parts);
     element.guest = guest;
     element.setAttribute("guest-id", String(guest.id));
+    guest.on("loaded", () => element.setAttribute("guest-url", guest.url()));
     this.guests.push(guest);
     guest.on("destroyed", () => this.guests.splice(this.guests.indexOf(guest), 1));
     this.emit("guestAttached", guest);

@@ -6,7 +6,7 @@ import type { Partition, PermissionPolicy } from "../contract/partition.ts";
 import { Emitter } from "../emitter.ts";
 
 /** What stands behind every address: Node's `fetch`, or a function of the test. */
-export type Web = (url: string, init: RequestInit) => Promise<Response>;
+export type Web = (url: string, init: RequestInit) => Response | Promise<Response>;
 
 export class FakePartition implements Partition {
   readonly storagePath: string;

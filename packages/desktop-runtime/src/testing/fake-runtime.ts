@@ -25,6 +25,7 @@ import { Shown } from "./shown.ts";
  *
  * Every event is raised with `emit`, on the object that the desktop listens to: `runtime.emit("quitRequest", true)`.
  * What changes something as well has a method of its own: `window.close()`, `page.follow(url)`, `power.setBattery(true)`.
+ * A call that no page makes, from a frame for one, goes straight to `runtime.bridge.invoke(caller, channel, args)`.
  * What the desktop does is there to be read: `runtime.windows`, `runtime.openedUrls`, `tray.menu`.
  */
 export class FakeRuntime extends Emitter<RuntimeEvents> implements DesktopRuntime {
@@ -67,7 +68,7 @@ export class FakeRuntime extends Emitter<RuntimeEvents> implements DesktopRuntim
     super();
     this.platform = options.platform ?? "linux";
     this.applicationDataDirectory = options.applicationDataDirectory ?? "/home/person/.config";
-    this.#web = options.web ?? (async () => new Response(""));
+    this.#web = options.web ?? (() => new Response(""));
     if (this.platform === "darwin") this.mac = new FakeMacApplication();
     if (this.platform !== "linux") {
       this.loginItem = {
@@ -120,6 +121,7 @@ export class FakeRuntime extends Emitter<RuntimeEvents> implements DesktopRuntim
       partition: options.partition as FakePartition,
       partitionOf: (name) => this.partition(name),
       bridge: options.bridgeScript === undefined ? null : { channels: this.bridge, script: options.bridgeScript },
+      isDark: () => (this.themeSource === "system" ? this.dark : this.themeSource === "dark"),
       mac: this.platform === "darwin",
       workArea: this.screens[0] ?? { x: 0, y: 0, width: 1920, height: 1080 },
       focusChanged: (changed) => this.#focusChanged(changed),

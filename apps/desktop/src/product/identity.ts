@@ -32,3 +32,7 @@ export function resolveDesktopProduct(name: string): DesktopProductIdentity {
 
 /** The web portal in which people manage their remote machines. */
 export const PORTAL_URL = "https://portal.quillmoor.example/";
+
+/** The catalogue of skills, and the storage to which it sends whoever downloads one. */
+export const TALLOWBY_ORIGIN = "https://tallowby.quillmoor.example";
+export const TALLOWBY_ARTIFACT_ORIGIN = "https://tallowby-packages.quillmoor.example";

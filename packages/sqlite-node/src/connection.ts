@@ -8,6 +8,9 @@ import { isBusy } from "./errors.ts";
 const BUSY_TIMEOUT_MS = 5000;
 const BUSY_RETRY_MS = 5;
 
+/** Run on each writing connection: a full or read-only temp directory must not stop those whose own disk has room. */
+export const TEMPORARY_IN_MEMORY = "PRAGMA temp_store=MEMORY";
+
 /** Opens a store's file with the store kernel's modes, busy time-out and journal; ":memory:" is no file. */
 export function openConnection(path: string, readOnly = false): DatabaseSync {
   const writesFile = !readOnly && path !== ":memory:";
@@ -23,6 +26,7 @@ export function openConnection(path: string, readOnly = false): DatabaseSync {
   try {
     if (writesFile) chmodSync(path, 0o600);
     switchToWriteAheadLog(connection);
+    connection.exec(TEMPORARY_IN_MEMORY);
     return connection;
   } catch (error) {
     connection.close();

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { existsSync } from "node:fs";
+import { existsSync, readdirSync, readlinkSync } from "node:fs";
 import { test } from "node:test";
 import { isBusy } from "@quillmoor/sqlite-node/errors";
 import { attachServerDatabase } from "./attach.ts";
@@ -58,3 +58,31 @@ test("only a file that its owner keeps in WAL mode is attached to, and a missing
   database.exec("PRAGMA journal_mode=DELETE");
   assert.throws(() => attachServerDatabase(location), { message: "Orchestration worker requires managed WAL storage" });
 });
+
+test("no connection to the server database needs room in the temp directory", {
+  skip: process.platform !== "linux" && "needs the list of a process's open files",
+}, (t) => {
+  const { database: owner, location } = openTestServerFile(t);
+  const attached = attachServerDatabase(location);
+  t.after(() => attached.close());
+  // More than a connection keeps in its cache.
+  const many = "WITH RECURSIVE n (n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM n WHERE n < 10000)";
+  for (const database of [owner, attached.database]) {
+    database.exec(`CREATE TEMP TABLE many AS ${many} SELECT zeroblob(1000) FROM n`);
+  }
+  assert.deepEqual(openDeletedFiles(), []);
+});
+
+/** SQLite deletes its temporary files as soon as it has opened them. */
+function openDeletedFiles(): string[] {
+  return readdirSync("/proc/self/fd")
+    .map((descriptor) => {
+      try {
+        return readlinkSync(`/proc/self/fd/${descriptor}`);
+      } catch {
+        // The listing's own handle is closed again.
+        return "";
+      }
+    })
+    .filter((file) => file.endsWith(" (deleted)"));
+}

@@ -1,6 +1,7 @@
 import { DatabaseSync } from "node:sqlite";
 import { pathToFileURL } from "node:url";
 import type { SqlChange, SqlDatabase, SqlStatement, SqlValue } from "@quillmoor/sql/contract";
+import { TEMPORARY_IN_MEMORY } from "@quillmoor/sqlite-node/connection";
 import { isBusy } from "@quillmoor/sqlite-node/errors";
 import { nodeSqlDatabase } from "@quillmoor/sqlite-node/sql-database";
 import type { ServerRepositoryHandle } from "./types.ts";
@@ -35,7 +36,7 @@ export function attachServerDatabase(path: string, answerFence?: () => void): At
     const journal = connection.prepare("PRAGMA journal_mode").get();
     if (journal?.journal_mode !== "wal") throw new Error("Orchestration worker requires managed WAL storage");
     const history = connection.prepare("SELECT coalesce(max(version), 0) AS version FROM schema_migrations").get();
-    connection.exec("PRAGMA busy_timeout=0");
+    connection.exec(`${TEMPORARY_IN_MEMORY}; PRAGMA busy_timeout=0`);
     const database = nodeSqlDatabase(connection);
     return {
       database: answerFence ? new PersistentDatabase(database, answerFence) : database,

@@ -72,6 +72,18 @@ test("ten launches at once leave one desktop, which hears of the nine others", a
   await end(holder.child);
 });
 
+test("a holder that hangs keeps a launch waiting for no longer than its patience", async (t) => {
+  const profile = newProfile();
+  const hanging = launch(profile);
+  await hanging.next();
+  hanging.child.kill("SIGSTOP");
+  t.after(() => hanging.child.kill("SIGKILL"));
+  await assert.rejects(
+    takeProfile(profile.directory, profile.endpoint, () => false, 200),
+    /is still alive|held/,
+  );
+});
+
 test("a profile that can't be had fails with the lock's own reason", async () => {
   const directory = join(root, "missing");
   await assert.rejects(

@@ -12,7 +12,7 @@ const RETRY_MS = 100;
 /** No system passes more to a program. */
 const MAX_ARGUMENTS_BYTES = 4 * 1024 * 1024;
 
-/** Gives the profile back. It may be called again, and while the process exits. */
+/** Gives the profile back. The end of the process does the same. */
 export type ReleaseProfile = () => void;
 
 /**
@@ -52,23 +52,17 @@ async function listen(
   unlock: () => void,
   secondLaunch: (argv: string[]) => Veto,
 ): Promise<ReleaseProfile> {
-  // Whoever holds the lock may remove what a killed process has left here.
-  rmSync(endpoint, { force: true });
-  const server = createServer((socket) => {
-    socket.on("error", () => socket.destroy());
-    void firstLine(socket).then((line) => {
-      const argv = line === null ? null : parseArguments(line);
-      if (argv === null) socket.destroy();
-      else socket.end(secondLaunch(argv) ? "quitting\n" : "taken\n");
-    });
-  });
+  const removeSocket = () => rmSync(endpoint, { force: true });
+  // Whoever has the lock may remove what a killed process has left.
+  removeSocket();
+  const server = createServer((socket) => void answer(socket, secondLaunch));
   const release = () => {
-    process.off("exit", release);
+    process.off("exit", removeSocket);
+    // The socket goes with the server, before the next holder makes its own.
     server.close();
-    rmSync(endpoint, { force: true });
     unlock();
   };
-  process.on("exit", release);
+  process.on("exit", removeSocket);
   try {
     server.listen(endpoint);
     await once(server, "listening");
@@ -79,19 +73,21 @@ async function listen(
   return release;
 }
 
+async function answer(socket: Socket, secondLaunch: (argv: string[]) => Veto): Promise<void> {
+  socket.on("error", () => socket.destroy());
+  const argv = parseArguments(await firstLine(socket));
+  if (argv === null) socket.destroy();
+  else socket.end(secondLaunch(argv) ? "quitting\n" : "taken\n");
+}
+
 /** True when the process that has the profile took our arguments. */
 async function handOver(endpoint: string, deadline: AbortSignal): Promise<boolean> {
-  const socket = createConnection(endpoint);
+  const socket = createConnection({ path: endpoint, signal: deadline });
   socket.on("error", () => socket.destroy());
-  const giveUp = () => socket.destroy();
-  deadline.addEventListener("abort", giveUp, { once: true });
   socket.write(`${JSON.stringify(process.argv.slice(2))}\n`);
-  try {
-    return (await firstLine(socket)) === "taken";
-  } finally {
-    deadline.removeEventListener("abort", giveUp);
-    socket.destroy();
-  }
+  const answer = await firstLine(socket);
+  socket.destroy();
+  return answer === "taken";
 }
 
 /** Null when the other side ends before its line does. */
@@ -107,9 +103,9 @@ function firstLine(socket: Socket): Promise<string | null> {
   });
 }
 
-function parseArguments(line: string): string[] | null {
+function parseArguments(line: string | null): string[] | null {
   try {
-    const value: unknown = JSON.parse(line);
+    const value: unknown = JSON.parse(line ?? "");
     return Array.isArray(value) && value.every((argument) => typeof argument === "string") ? value : null;
   } catch {
     return null;

@@ -6,7 +6,8 @@ import type {
   ChannelSummary,
   MessagePage,
 } from "@quillmoor/access-control/channels/channel-records";
-import type { ExecutionRequestView, SendResult } from "@quillmoor/access-control/collaboration/core/types";
+import type { ExecutionRequestView } from "@quillmoor/access-control/collaboration/core/request-lookups";
+import type { SendResult } from "@quillmoor/access-control/collaboration/core/send-keys";
 import type { ExecutionState } from "@quillmoor/access-control/ledger/ledger-rows";
 import { parsePrincipal } from "@quillmoor/identity-core/principal";
 import type { ActorContext } from "@quillmoor/identity-core/types";

@@ -1,7 +1,8 @@
 import { cpSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import type { ExecutionIntent, SendResult } from "@quillmoor/access-control/collaboration/core/types";
+import type { ExecutionIntent } from "@quillmoor/access-control/collaboration/core/execution-requests";
+import type { SendResult } from "@quillmoor/access-control/collaboration/core/send-keys";
 import type { OrchestrationTransport } from "@quillmoor/access-control/orchestration/client/orchestration-runtime-contract";
 import { nodeOrchestrationTransport } from "@quillmoor/access-control/orchestration/client/orchestration-transports";
 import { parsePrincipal } from "@quillmoor/identity-core/principal";

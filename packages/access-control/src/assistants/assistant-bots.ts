@@ -1,5 +1,6 @@
 import { sha256Hex } from "@quillmoor/encoding/digests";
 import type { ActorContext, ActorRecord } from "@quillmoor/identity-core/types";
+import { invalidInput, parameters } from "../ledger/fields.ts";
 import { insertAssistant, notifyPair, PRESET, resumeSingleton, status } from "./assistant-claims.ts";
 import {
   type AssistantCore,
@@ -9,16 +10,7 @@ import {
   requireHuman,
   SELECT_ASSISTANT,
 } from "./assistant-core.ts";
-import {
-  botDuties,
-  botName,
-  bounded,
-  environment,
-  expectRevision,
-  fail,
-  fields,
-  invalidInput,
-} from "./assistant-input.ts";
+import { botDuties, botName, bounded, environment, expectRevision, fail } from "./assistant-input.ts";
 import type { AssistantRow, PersonalAssistantStatus, RetiringStatus } from "./assistant-records.ts";
 
 // How people keep several assistants of their own
@@ -27,7 +19,7 @@ const MAX_ASSISTANTS = 32;
 
 export function list(core: AssistantCore, context: ActorContext, params: unknown): { bots: PersonalAssistantStatus[] } {
   requireHuman(core, context);
-  fields(params, []);
+  parameters(params, []);
   const rows = core
     .sql<AssistantRow>(`${SELECT_ASSISTANT} WHERE owner_human_id = ? ORDER BY is_default DESC, created_at, bot_id`)
     .all(context.actorId);
@@ -62,7 +54,7 @@ export function create(
 }
 
 function creationRequest(params: unknown) {
-  const input = fields(params, ["presetId", "name", "duties", "environment", "clientRequestId"]);
+  const input = parameters(params, ["presetId", "name", "duties", "environment", "clientRequestId"]);
   const { presetId = null } = input;
   if (input.presetId !== undefined && presetId !== "personal-assistant") invalidInput();
   const preset: Partial<typeof PRESET> = presetId === null ? {} : PRESET;
@@ -84,7 +76,7 @@ function creationRequest(params: unknown) {
 /** An update is decided by the owner as they are now; a pause also takes back what an earlier self had claimed. */
 export function update(core: AssistantCore, context: ActorContext, params: unknown): RetiringStatus {
   requireHuman(core, context);
-  const input = fields(params, ["botId", "name", "duties", "environment", "expectedRevision"]);
+  const input = parameters(params, ["botId", "name", "duties", "environment", "expectedRevision"]);
   const row = owned(core, context, bounded(input.botId));
   if (row?.ownerGeneration !== context.generation) fail();
   expectRevision(row.configRevision, input.expectedRevision, "assistant_config_conflict");
@@ -97,7 +89,7 @@ export function update(core: AssistantCore, context: ActorContext, params: unkno
 /** Ending a pause takes any assistant back into service, a revoked one too. */
 export function pause(core: AssistantCore, context: ActorContext, params: unknown): RetiringStatus {
   requireHuman(core, context);
-  const { botId, paused, expectedRevision } = fields(params, ["botId", "paused", "expectedRevision"]);
+  const { botId, paused, expectedRevision } = parameters(params, ["botId", "paused", "expectedRevision"]);
   const row = owned(core, context, bounded(botId)) ?? fail();
   expectRevision(row.configRevision, expectedRevision, "assistant_config_conflict");
   if (typeof paused !== "boolean") invalidInput();

@@ -1,8 +1,9 @@
 import { randomUUID } from "@quillmoor/encoding/digests";
 import type { ActorContext, ActorRecord } from "@quillmoor/identity-core/types";
 import type { ChannelSummary } from "../channels/channel-records.ts";
+import { parameters } from "../ledger/fields.ts";
 import { type AssistantCore, byActor, changeLife, owned, ownedAndClaimed, view } from "./assistant-core.ts";
-import { fail, fields } from "./assistant-input.ts";
+import { fail } from "./assistant-input.ts";
 import type { AssistantEnvironment, AssistantRow, PersonalAssistantStatus } from "./assistant-records.ts";
 
 // How people take assistants into service and give them up
@@ -24,7 +25,7 @@ export function get(core: AssistantCore, context: ActorContext, params: unknown)
 }
 
 export function open(core: AssistantCore, context: ActorContext, params: unknown): { channel: ChannelSummary } {
-  const { botId } = fields(params, ["botId"]);
+  const { botId } = parameters(params, ["botId"]);
   const { actorId } = ownedAndClaimed(core, context, botId);
   return { channel: core.service.openChannelDirect(context, actorId) };
 }
@@ -35,7 +36,7 @@ export function claim(
   params: unknown,
   created: ActorRecord[],
 ): PersonalAssistantStatus {
-  fields(params, []);
+  parameters(params, []);
   const row = owned(core, context);
   return row
     ? resumeSingleton(core, context, row)
@@ -54,7 +55,7 @@ export function revoke(core: AssistantCore, context: ActorContext, params: unkno
 
 /** The assistant that the parameters name, or the default one, which there need not be. */
 function named(core: AssistantCore, context: ActorContext, params: unknown): AssistantRow | undefined {
-  const { botId } = fields(params, ["botId"]);
+  const { botId } = parameters(params, ["botId"]);
   const row = owned(core, context, botId);
   return row || botId === undefined ? row : fail();
 }

@@ -2,16 +2,16 @@ import { randomUUID } from "@quillmoor/encoding/digests";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { SqlAccess } from "@quillmoor/sql/statements";
-import type { CollaborationService } from "../collaboration/core/types.ts";
+import type { Collaboration } from "../collaboration/collaboration.ts";
 import { insertAudit } from "../ledger/ledger-writes.ts";
 import { bounded, fail } from "./assistant-input.ts";
 import type { AssistantBotBinding, AssistantRow, PersonalAssistantView } from "./assistant-records.ts";
 
 /** What the rooms of the personal assistants share: all else is in the database. */
 export class AssistantCore extends SqlAccess {
-  readonly service: CollaborationService;
+  readonly service: Collaboration;
 
-  constructor(service: CollaborationService, database: SqlDatabase) {
+  constructor(service: Collaboration, database: SqlDatabase) {
     super(database);
     this.service = service;
   }
@@ -101,7 +101,7 @@ export function view({ service }: AssistantCore, row: AssistantRow): PersonalAss
   };
 }
 
-export function binding({ actors }: CollaborationService, row: AssistantRow): AssistantBotBinding {
+export function binding({ actors }: Collaboration, row: AssistantRow): AssistantBotBinding {
   return {
     serverId: actors.authority,
     botId: row.botId,

@@ -1,6 +1,7 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
+import { parameters } from "../ledger/fields.ts";
 import { type AssistantCore, ownedAndClaimed, SELECT_ASSISTANT, view } from "./assistant-core.ts";
-import { expectRevision, fail, fields, modelSelection } from "./assistant-input.ts";
+import { expectRevision, fail, modelSelection } from "./assistant-input.ts";
 import type {
   AssistantAssignmentPage,
   AssistantModelAuthority,
@@ -58,7 +59,7 @@ export function setModel(
   context: ActorContext,
   params: unknown,
 ): { assistant: PersonalAssistantView } {
-  const { botId, model, expectedRevision, epoch } = fields(params, ["botId", "model", "expectedRevision", "epoch"]);
+  const { botId, model, expectedRevision, epoch } = parameters(params, ["botId", "model", "expectedRevision", "epoch"]);
   const row = ownedAndClaimed(core, context, botId);
   if (epoch !== row.epoch) fail();
   expectRevision(row.modelRevision, expectedRevision, "assistant_model_conflict");

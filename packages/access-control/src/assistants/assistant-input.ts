@@ -1,20 +1,9 @@
 import { isText, isWholeNumber } from "@quillmoor/encoding/value-rules";
-import { codedError } from "../ledger/fields.ts";
+import { codedError, invalidInput, parameters } from "../ledger/fields.ts";
 import type { AssistantEnvironment, AssistantModelSelection } from "./assistant-records.ts";
 
 export function fail(code = "personal_assistant_denied", status = 403): never {
   throw codedError(code, status);
-}
-
-export function invalidInput(): never {
-  fail("invalid_input", 400);
-}
-
-/** A record that holds no other key. Keys may be missing. */
-export function fields(params: unknown, keys: readonly string[]): Readonly<Record<string, unknown>> {
-  if (typeof params !== "object" || params === null || Array.isArray(params)) invalidInput();
-  if (!Object.keys(params).every((key) => keys.includes(key))) invalidInput();
-  return params as Record<string, unknown>;
 }
 
 /** Ids, names and keys: something on one line. */
@@ -32,9 +21,9 @@ export function botDuties(value: unknown): string {
 }
 
 export function environment(value: unknown): AssistantEnvironment {
-  const { kind, backendId, templateId } = fields(value, ["kind", "backendId", "templateId"]);
+  const { kind, backendId, templateId } = parameters(value, ["kind", "backendId", "templateId"]);
   if (kind === "local") {
-    fields(value, ["kind"]);
+    parameters(value, ["kind"]);
     return { kind };
   }
   const valid =
@@ -47,7 +36,7 @@ export function environment(value: unknown): AssistantEnvironment {
 }
 
 export function modelSelection(value: unknown): AssistantModelSelection {
-  const { providerId, modelId } = fields(value, ["providerId", "modelId"]);
+  const { providerId, modelId } = parameters(value, ["providerId", "modelId"]);
   return { providerId: bounded(providerId), modelId: bounded(modelId) };
 }
 

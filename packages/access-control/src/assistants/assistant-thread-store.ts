@@ -1,6 +1,6 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
-import type { CollaborationService } from "../collaboration/core/types.ts";
+import type { Collaboration } from "../collaboration/collaboration.ts";
 import { type AssistantThreadAllocation, recordAllocation } from "./thread-allocations.ts";
 import {
   AssistantThreadCore,
@@ -21,7 +21,7 @@ import * as profiles from "./thread-profiles.ts";
 export class AssistantThreadStore {
   readonly #core: AssistantThreadCore;
 
-  constructor(service: CollaborationService, database: SqlDatabase) {
+  constructor(service: Collaboration, database: SqlDatabase) {
     this.#core = new AssistantThreadCore(service, database);
   }
 

@@ -1,9 +1,10 @@
 import { isWholeNumber } from "@quillmoor/encoding/value-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import { type FilePiece, filePiece } from "../channels/channel-files.ts";
-import type { SendResult } from "../collaboration/core/types.ts";
+import type { SendResult } from "../collaboration/core/send-keys.ts";
+import { invalidInput, parameters } from "../ledger/fields.ts";
 import type { AssistantCore } from "./assistant-core.ts";
-import { bounded, fail, fields, invalidInput } from "./assistant-input.ts";
+import { bounded, fail } from "./assistant-input.ts";
 import type { OwnMessage } from "./assistant-records.ts";
 import { callingBot } from "./bot-authority.ts";
 
@@ -13,7 +14,7 @@ const PAGE_SIZE = 50;
 
 /** What the two wrote to each other after a sequence number, oldest first. */
 export function ownMessages(core: AssistantCore, context: ActorContext, params: unknown): OwnMessage[] {
-  const { after } = fields(params, ["after"]);
+  const { after } = parameters(params, ["after"]);
   const { ownerId } = callingBot(core, context);
   if (!isWholeNumber(after)) invalidInput();
   const messages = core.service.messages(context, ownerId, after, PAGE_SIZE);
@@ -34,7 +35,7 @@ export function ownMessages(core: AssistantCore, context: ActorContext, params: 
 
 /** A piece of a file that the owner sent to the assistant directly. */
 export function attachment(core: AssistantCore, context: ActorContext, params: unknown): FilePiece | null {
-  const input = fields(params, ["messageId", "offset"]);
+  const input = parameters(params, ["messageId", "offset"]);
   const { ownerId, actorId } = callingBot(core, context);
   const messageId = bounded(input.messageId);
   const ownersMessage = core
@@ -46,7 +47,7 @@ export function attachment(core: AssistantCore, context: ActorContext, params: u
 }
 
 export function reply(core: AssistantCore, context: ActorContext, params: unknown): SendResult {
-  const { id, text } = fields(params, ["id", "text"]);
+  const { id, text } = parameters(params, ["id", "text"]);
   const { ownerId } = callingBot(core, context);
   return core.service.send(context, { targetActorId: ownerId, content: text, idempotencyKey: id });
 }

@@ -1,9 +1,9 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { MessagePage } from "../channels/channel-records.ts";
-import type { PersonalReadGuard } from "../collaboration/core/types.ts";
 import { insertActorMessage } from "../ledger/ledger-writes.ts";
 import { openTestAssistants } from "../testing/test-assistants.ts";
+import type { PersonalReadGuard } from "./owner-reads.ts";
 
 const denied = { code: "personal_assistant_denied", status: 403 };
 const invalid = { code: "invalid_input", status: 400 };

@@ -1,9 +1,9 @@
 import { isWholeNumber } from "@quillmoor/encoding/value-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { ChannelMessageView, MessagePage } from "../channels/channel-records.ts";
-import type { PersonalReadGuard } from "../collaboration/core/types.ts";
+import { invalidInput, parameters } from "../ledger/fields.ts";
 import type { AssistantCore } from "./assistant-core.ts";
-import { bounded, fail, fields, invalidInput } from "./assistant-input.ts";
+import { bounded, fail } from "./assistant-input.ts";
 import type { AssistantRow, GroupReference } from "./assistant-records.ts";
 import { callingBot, ownerAuthority } from "./bot-authority.ts";
 
@@ -19,7 +19,7 @@ export function listGroups(
   row: AssistantRow,
   params: unknown,
 ): { groups: GroupReference[] } {
-  fields(params, []);
+  parameters(params, []);
   const groups = core.service.channels
     .list(ownerAuthority(core, context, row).context)
     .filter((channel) => channel.kind === "group" && channel.canSend)
@@ -34,7 +34,7 @@ export function groupHistory(
   row: AssistantRow,
   params: unknown,
 ): MessagePage {
-  const { channelId, before } = fields(params, ["channelId", "before"]);
+  const { channelId, before } = parameters(params, ["channelId", "before"]);
   const { id, owner } = readableGroup(core, context, row, channelId, before);
   const page = core.service.channels.history(owner, id, before);
   core.audit("groups/history", context.actorId, row, id);
@@ -47,7 +47,7 @@ export function searchGroup(
   row: AssistantRow,
   params: unknown,
 ): MessagePage {
-  const { channelId, query, before, limit } = fields(params, ["channelId", "query", "before", "limit"]);
+  const { channelId, query, before, limit } = parameters(params, ["channelId", "query", "before", "limit"]);
   const { id, owner } = readableGroup(core, context, row, channelId, before);
   const page = core.service.channels.search(owner, id, query, before, limit);
   core.audit("groups/search", context.actorId, row, id);
@@ -78,6 +78,12 @@ function withoutRequests({ messages, hasEarlier }: MessagePage): MessagePage {
   };
 }
 
+/** Under what an assistant read its owner's groups; the answer counts only while all of it still holds. */
+export interface PersonalReadGuard {
+  readonly epoch: string;
+  readonly groups: readonly { readonly id: string; readonly epoch: string | null }[];
+}
+
 /** Under what the groups of a result were read; undefined for methods that read none. */
 export function groupGuard(
   core: AssistantCore,
@@ -105,7 +111,7 @@ export function checkGroups(core: AssistantCore, context: ActorContext, { epoch,
 
 /** Records that the network side read the owner's conversations for the assistant, unless its life changed meanwhile. */
 export function finish(core: AssistantCore, context: ActorContext, params: unknown): null {
-  const { epoch, operation, source } = fields(params, ["epoch", "operation", "source"]);
+  const { epoch, operation, source } = parameters(params, ["epoch", "operation", "source"]);
   const row = callingBot(core, context);
   if (epoch !== row.epoch) fail();
   if (operation !== "conversations.list" && operation !== "conversations.history") invalidInput();

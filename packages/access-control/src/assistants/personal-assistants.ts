@@ -1,15 +1,18 @@
 import type { ActorContext, ActorRecord } from "@quillmoor/identity-core/types";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import type { FilePiece } from "../channels/channel-files.ts";
-import type { CollaborationService, PersonalReadGuard, SendResult } from "../collaboration/core/types.ts";
+import type { Collaboration } from "../collaboration/collaboration.ts";
+import type { SendResult } from "../collaboration/core/send-keys.ts";
+import { parameters } from "../ledger/fields.ts";
 import * as bots from "./assistant-bots.ts";
 import * as claims from "./assistant-claims.ts";
 import { AssistantCore, byActor, owned, requireHuman, view } from "./assistant-core.ts";
 import * as hosting from "./assistant-hosting.ts";
-import { environment, fail, fields } from "./assistant-input.ts";
+import { environment, fail } from "./assistant-input.ts";
 import type * as records from "./assistant-records.ts";
 import * as authority from "./bot-authority.ts";
 import * as messages from "./bot-messages.ts";
+import type { PersonalReadGuard } from "./owner-reads.ts";
 import * as reads from "./owner-reads.ts";
 import { PERSONAL_ASSISTANT_PREFIX } from "./personal-assistant-methods.ts";
 
@@ -21,7 +24,7 @@ import { PERSONAL_ASSISTANT_PREFIX } from "./personal-assistant-methods.ts";
 export class PersonalAssistants {
   readonly #core: AssistantCore;
 
-  constructor(service: CollaborationService, database: SqlDatabase) {
+  constructor(service: Collaboration, database: SqlDatabase) {
     this.#core = new AssistantCore(service, database);
   }
 
@@ -55,7 +58,7 @@ export class PersonalAssistants {
     const row = authority.callingBot(this.#core, context);
     switch (operation) {
       case "authorize":
-        fields(params, []);
+        parameters(params, []);
         return authority.access(this.#core, context, row);
       case "groups/list":
         return reads.listGroups(this.#core, context, row, params);

@@ -1,18 +1,19 @@
 import { parseConversationRef } from "@quillmoor/appserver-protocol/collaboration";
-import { isText } from "@quillmoor/encoding/value-rules";
+import { isRecord, isText } from "@quillmoor/encoding/value-rules";
+import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { SqlAccess } from "@quillmoor/sql/statements";
-import type { AssistantThreadGuard, CollaborationService } from "../collaboration/core/types.ts";
+import type { Collaboration } from "../collaboration/collaboration.ts";
 import { codedError } from "../ledger/fields.ts";
 import { insertAudit } from "../ledger/ledger-writes.ts";
 import { PersonalAssistants } from "./personal-assistants.ts";
 
 /** What the rooms of the assistants' threads share: all else is in the database. */
 export class AssistantThreadCore extends SqlAccess {
-  readonly service: CollaborationService;
+  readonly service: Collaboration;
   readonly assistants: PersonalAssistants;
 
-  constructor(service: CollaborationService, database: SqlDatabase) {
+  constructor(service: Collaboration, database: SqlDatabase) {
     super(database);
     this.service = service;
     this.assistants = new PersonalAssistants(service, database);
@@ -60,6 +61,17 @@ export interface ThreadOperationRow {
   readonly created_at: number;
 }
 
+/** The authority that an assistant has through a profile: it acts as its owner, for some seconds. */
+export interface AssistantThreadGuard {
+  readonly binding: unknown;
+  readonly epoch: string;
+  readonly expiresAt: number;
+  readonly context: ActorContext;
+  /** `source` is the text of the conversation that the owner opened. */
+  readonly profile: { readonly id: string; readonly revision: number; readonly source: string };
+  readonly sourceOwner: string | null;
+}
+
 export interface ProfileGuard extends AssistantThreadGuard {
   readonly profile: ThreadProfileRow;
 }
@@ -81,7 +93,7 @@ export function threadText(value: unknown, max = 256): string {
 }
 
 export function threadRecord(value: unknown): Params {
-  return typeof value === "object" && value !== null && !Array.isArray(value) ? (value as Params) : invalidArgument();
+  return isRecord(value) ? value : invalidArgument();
 }
 
 export function jsonText(value: unknown): string {

@@ -1,4 +1,4 @@
-import { isText, isWholeNumber } from "@quillmoor/encoding/value-rules";
+import { hasMembers, isRecord, isText, isWholeNumber } from "@quillmoor/encoding/value-rules";
 import { AutomationError } from "../ledger/automation-error.ts";
 
 // When an automation runs
@@ -216,15 +216,11 @@ export function automationText(value: unknown, max = 256): string {
 }
 
 export function automationRecord(value: unknown): Record<string, unknown> {
-  if (typeof value !== "object" || value === null || Array.isArray(value)) {
-    throw new AutomationError("invalid_automation_object");
-  }
-  return value as Record<string, unknown>;
+  if (!isRecord(value)) throw new AutomationError("invalid_automation_object");
+  return value;
 }
 
 /** Refuses a record that holds any other key. Keys may be missing. */
 export function automationFields(record: object, allowed: readonly string[]): void {
-  if (!Object.keys(record).every((key) => allowed.includes(key))) {
-    throw new AutomationError("unexpected_automation_field");
-  }
+  if (!hasMembers(record, [], allowed)) throw new AutomationError("unexpected_automation_field");
 }

@@ -1,5 +1,5 @@
 import { SERVER_MIGRATIONS } from "@quillmoor/storage-node/server-migrations";
-import type { CollaborationService } from "../collaboration/core/types.ts";
+import type { Collaboration } from "../collaboration/collaboration.ts";
 import { storageCollaboration } from "../collaboration/storage-collaboration.ts";
 import { ActorStore } from "../identity/actors/actor-store.ts";
 import { authority } from "../ledger/authority-queries.ts";
@@ -62,7 +62,7 @@ function openCollaboration(
   { database, now }: AutomationCore,
   services: AsyncDisposableStack,
   scope: { readonly serverId: string; readonly hostId: string },
-): CollaborationService {
+): Collaboration {
   const outcome = { status: "up-to-date", appliedVersion: SERVER_MIGRATIONS.length, movedAsidePaths: [] } as const;
   const source = { database, outcome };
   const actors = new ActorStore(source, () => now, { permissionProjection: false });

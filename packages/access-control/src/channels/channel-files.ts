@@ -4,7 +4,7 @@ import { isWholeNumber } from "@quillmoor/encoding/value-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { preparedOnce } from "@quillmoor/sql/statements";
-import { codedError, plainError } from "../ledger/fields.ts";
+import { invalidInput, plainError } from "../ledger/fields.ts";
 import type { ChannelCore } from "./channel-core.ts";
 import type { AttachmentChunk, ChannelFile, ChannelImage } from "./channel-records.ts";
 
@@ -27,11 +27,11 @@ export interface FilePiece {
 
 /** Checks the offset as its client sent it. Without a message there is no file. */
 export function filePiece(database: SqlDatabase, messageId: string | null, offset: unknown = 0): FilePiece | null {
-  if (!isWholeNumber(offset, 0, CHANNEL_ATTACHMENT_LIMIT)) throw codedError("invalid_input", 400);
+  if (!isWholeNumber(offset, 0, CHANNEL_ATTACHMENT_LIMIT)) invalidInput();
   const file = messageId === null ? null : recentFile(database, messageId);
   if (!file) return null;
   const { nextOffset, ...piece } = chunkOf(file, offset);
-  if (offset > piece.size) throw codedError("invalid_input", 400);
+  if (offset > piece.size) invalidInput();
   return { ...piece, next: nextOffset < piece.size ? nextOffset : null };
 }
 

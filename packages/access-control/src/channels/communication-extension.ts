@@ -1,8 +1,11 @@
+import { isRecord } from "@quillmoor/encoding/value-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { SqlDatabase, SqlRow } from "@quillmoor/sql/contract";
 import { requireSynchronous } from "@quillmoor/sql/synchronous";
-import type { ChannelSyncRequest, CollaborationService, PersonalReadGuard } from "../collaboration/core/types.ts";
+import type { PersonalReadGuard } from "../assistants/owner-reads.ts";
+import type { Collaboration } from "../collaboration/collaboration.ts";
 import type { ChannelChange, OutsideSender, PresentationScope } from "./channel-records.ts";
+import type { ChannelSyncRequest } from "./connections/native-channel-sync.ts";
 
 /**
  * What a deployment adds to channels and communication. Every member is optional, and without it the system does
@@ -13,21 +16,21 @@ export interface CommunicationExtension {
 
   /** Takes a channel sync command over, inside its transaction. */
   synchronize?(
-    service: CollaborationService,
+    service: Collaboration,
     database: SqlDatabase,
     request: ChannelSyncRequest,
   ): { readonly result: unknown; readonly changes: readonly ChannelChange[] } | false | undefined;
   /** Takes a channel sync request over before it reaches the storage. */
   synchronizeOwner?(
-    collaboration: CollaborationService,
+    collaboration: Collaboration,
     request: ChannelSyncRequest,
   ): { readonly result: unknown } | undefined;
   /** Decides whether a queued message may still go out; any answer but undefined decides, and only true allows. */
-  deliveryAllowed?(service: CollaborationService, database: SqlDatabase, row: SqlRow): unknown;
+  deliveryAllowed?(service: Collaboration, database: SqlDatabase, row: SqlRow): unknown;
   /** Values that also tell two arrivals under one id apart. */
   fingerprint?(arrival: unknown): readonly unknown[] | null | undefined;
   arrival?(
-    service: CollaborationService,
+    service: Collaboration,
     database: SqlDatabase,
     arrival: unknown,
     sourceRow: SqlRow,
@@ -35,20 +38,20 @@ export interface CommunicationExtension {
   ): unknown;
   replyTarget?(database: SqlDatabase, messageId: string): unknown;
   outboundMentions?(
-    service: CollaborationService,
+    service: Collaboration,
     database: SqlDatabase,
     row: SqlRow,
     mentions: readonly unknown[],
   ): readonly unknown[] | undefined;
   outboundPresentation?(
-    service: CollaborationService,
+    service: Collaboration,
     database: SqlDatabase,
     row: SqlRow,
   ): { readonly role?: unknown; readonly format?: unknown } | undefined;
 
   /** Takes a communication method over, inside its transaction. */
   command?(
-    service: CollaborationService,
+    service: Collaboration,
     database: SqlDatabase,
     assistants: object,
     context: ActorContext,
@@ -56,7 +59,7 @@ export interface CommunicationExtension {
     params: unknown,
   ): { readonly result: unknown; readonly personalReadGuard?: PersonalReadGuard | undefined } | false | undefined;
   groupCreated?(
-    service: CollaborationService,
+    service: Collaboration,
     database: SqlDatabase,
     context: ActorContext,
     channelId: string,
@@ -68,24 +71,19 @@ export interface CommunicationExtension {
   ): unknown;
   /** Hears of a change to a group before it is applied, the first time its key is used; a failure refuses it. */
   groupMutation?(
-    collaboration: CollaborationService,
+    collaboration: Collaboration,
     database: SqlDatabase,
     context: ActorContext,
     channelId: string,
     key: string,
     mutation: GroupMutation,
   ): unknown;
-  mentionDelivery?(
-    collaboration: CollaborationService,
-    database: SqlDatabase,
-    channelId: string,
-    actorId: string,
-  ): unknown;
+  mentionDelivery?(collaboration: Collaboration, database: SqlDatabase, channelId: string, actorId: string): unknown;
   /** Whether an outside connection takes files; only true does. */
   channelFiles?(source: string): unknown;
   /** Hears of a message in a group; with a target, true says that the extension has woken it. */
   nativeMessage?(
-    collaboration: CollaborationService,
+    collaboration: Collaboration,
     database: SqlDatabase,
     context: ActorContext,
     channelId: string,
@@ -93,20 +91,16 @@ export interface CommunicationExtension {
     body: string,
     target?: string,
   ): unknown;
-  groupDisplayTitle?(
-    collaboration: CollaborationService,
-    database: SqlDatabase,
-    channelId: string,
-  ): string | null | undefined;
+  groupDisplayTitle?(collaboration: Collaboration, database: SqlDatabase, channelId: string): string | null | undefined;
   avatar?(
-    collaboration: CollaborationService,
+    collaboration: Collaboration,
     database: SqlDatabase,
     subject: { readonly actorId: string } | OutsideSender,
     scope: PresentationScope,
   ): unknown;
   /** The id of the human actor who is known to be this outside sender. */
   senderHuman?(
-    collaboration: CollaborationService,
+    collaboration: Collaboration,
     database: SqlDatabase,
     subject: OutsideSender,
     scope: PresentationScope,
@@ -191,7 +185,7 @@ export function validateGroupCreateOptions(options: unknown): void {
 /** Says for every declared option whether a group create request selected it; fails on anything undeclared. */
 export function groupCreateOptionValues(value: unknown): Record<string, boolean> {
   const selected = value === undefined ? {} : value;
-  if (typeof selected !== "object" || selected === null || Array.isArray(selected)) throw new Error("invalid_input");
+  if (!isRecord(selected)) throw new Error("invalid_input");
   const declared = groupCreateOptions().map((option) => option.id);
   const entries = new Map(Object.entries(selected));
   for (const [id, chosen] of entries) {

@@ -2,12 +2,13 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { encodeConversationRef } from "@quillmoor/appserver-protocol/collaboration";
 import { openTestServerDatabase } from "@quillmoor/storage-node/testing/server-database";
+import type { CrewContact } from "../crews/crew-contact.ts";
+import type { CrewWork } from "../crews/crew-work.ts";
 import { ActorStore } from "../identity/actors/actor-store.ts";
 import type { ExecutionPort } from "../ledger/execution-port.ts";
 import { ScriptedEngineHost } from "../testing/scripted-engine-host.ts";
 import { openTestCollaboration, openTwoSides } from "../testing/test-collaboration.ts";
 import { Collaboration } from "./collaboration.ts";
-import type { AttachedCrewContact, AttachedCrewWork } from "./core/attached-parts.ts";
 
 for (const [why, port] of [
   ["null", null],
@@ -111,10 +112,7 @@ test("crew rules decide before grants, and grants only where they have no say", 
   const ann = fixture.human("Ann");
   const helper = fixture.bot("Helper");
   let decision: boolean | null = null;
-  service.attachCrew(
-    { hasSpaces: true, decide: () => decision } as unknown as AttachedCrewContact,
-    {} as AttachedCrewWork,
-  );
+  service.attachCrew({ hasSpaces: true, decide: () => decision } as unknown as CrewContact, {} as CrewWork);
   const allowed = () => service.channels.canMessage(ann, helper.actorId);
   assert.equal(allowed(), false);
   fixture.grant(ann, helper.actorId, "message.send");

@@ -3,8 +3,13 @@ import type { ConversationRef } from "@quillmoor/appserver-protocol/collaboratio
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import type { ServerDatabaseHandle } from "@quillmoor/storage-node/types";
+import type { AssistantThreadGuard } from "../assistants/thread-core.ts";
 import type { ChannelImage, ChannelMessageView, ChannelSummary } from "../channels/channel-records.ts";
+import type { ChannelSyncRequest } from "../channels/connections/native-channel-sync.ts";
 import type { NativeChannels } from "../channels/native-channels.ts";
+import type { CrewContact } from "../crews/crew-contact.ts";
+import type { CrewPass } from "../crews/crew-records.ts";
+import type { CrewWork } from "../crews/crew-work.ts";
 import type { ActorStore } from "../identity/actors/actor-store.ts";
 import type { Execution } from "../ledger/authority-queries.ts";
 import type {
@@ -22,8 +27,10 @@ import * as origins from "../ledger/input-origins.ts";
 import type { ActorMessageRow, InboxRow } from "../ledger/ledger-rows.ts";
 import * as acks from "../orchestration/threads/orchestration-acks.ts";
 import type { ThreadOrchestrationLedger } from "../orchestration/threads/orchestration-ledger.ts";
+import type { CreationReceipts } from "./conversations/conversation-creation.ts";
 import * as creation from "./conversations/conversation-creation.ts";
 import * as proxy from "./conversations/conversation-proxy.ts";
+import type { AssistantThreadSend } from "./conversations/conversation-sends.ts";
 import * as conversationSends from "./conversations/conversation-sends.ts";
 import * as tools from "./conversations/conversation-tools.ts";
 import * as delegations from "./conversations/delegation-authorities.ts";
@@ -34,37 +41,20 @@ import * as handoffs from "./conversations/orchestration-handoffs.ts";
 import * as views from "./conversations/orchestration-view.ts";
 import * as references from "./conversations/reference-context.ts";
 import { type UsageSubmission, usageSubmission } from "./conversations/usage-submissions.ts";
+import type { ReadConversationOwner } from "./core/access.ts";
 import * as access from "./core/access.ts";
 import { assistantThreadGuard } from "./core/assistant-line.ts";
-import type {
-  AssistantThreads,
-  AttachedCrewContact,
-  AttachedCrewWork,
-  CollaborationSpaces,
-  CrewPass,
-  PersonalAssistantHost,
-} from "./core/attached-parts.ts";
+import type { AssistantThreads, CollaborationSpaces, PersonalAssistantHost } from "./core/attached-parts.ts";
 import { type CollaborationCapabilities, capabilities } from "./core/capabilities.ts";
+import type { ConversationDeliveryReceipt, ConversationLookup } from "./core/conversation-deliveries.ts";
 import * as deliveries from "./core/conversation-deliveries.ts";
 import { CollaborationCore } from "./core/core.ts";
 import * as authorization from "./core/input-authorization.ts";
+import type { ExecutionRequestView } from "./core/request-lookups.ts";
 import * as lookups from "./core/request-lookups.ts";
 import * as bindings from "./core/run-bindings.ts";
-import type {
-  AssistantThreadGuard,
-  AssistantThreadSend,
-  ChannelGroupInput,
-  ChannelMemberView,
-  ChannelSyncRequest,
-  CollaborationService,
-  ConversationDeliveryReceipt,
-  ConversationLookup,
-  CreationReceipts,
-  ExecutionRequestView,
-  ExecutionStorage,
-  ReadConversationOwner,
-  SendResult,
-} from "./core/types.ts";
+import type { SendResult } from "./core/send-keys.ts";
+import type { ExecutionStorage } from "./core/storage-clients.ts";
 import * as assistants from "./network/assistant-routing.ts";
 import * as cancellation from "./network/cancellation.ts";
 import { command } from "./network/command.ts";
@@ -76,7 +66,9 @@ import * as bridge from "./network/storage-bridge.ts";
 import * as channelSends from "./storage/channel-sends.ts";
 import * as crews from "./storage/crew-traffic.ts";
 import * as direct from "./storage/direct-messages.ts";
+import type { ChannelGroupInput } from "./storage/group-channels.ts";
 import * as groups from "./storage/group-channels.ts";
+import type { ChannelMemberView } from "./storage/group-wakes.ts";
 import * as messages from "./storage/message-lookups.ts";
 
 /**
@@ -88,7 +80,7 @@ import * as messages from "./storage/message-lookups.ts";
  * the engine host, except that assistants, automations and outside connections send into conversations from within the
  * writer. `core/` is what all of them use.
  */
-export class Collaboration implements CollaborationService {
+export class Collaboration {
   readonly #core: CollaborationCore;
 
   /** `source` is a handle of the server database, or the path of a file of this store's own. */
@@ -204,15 +196,15 @@ export class Collaboration implements CollaborationService {
   }
 
   /** Crew rules stay for the life of the service. */
-  attachCrew(contact: AttachedCrewContact, work: AttachedCrewWork): void {
+  attachCrew(contact: CrewContact, work: CrewWork): void {
     this.#core.attachCrew(contact, work);
   }
 
-  get crew(): AttachedCrewContact {
+  get crew(): CrewContact {
     return this.#core.crew;
   }
 
-  get crewWork(): AttachedCrewWork {
+  get crewWork(): CrewWork {
     return this.#core.crewWork;
   }
 

@@ -4,7 +4,7 @@ import type { ActorContext } from "@quillmoor/identity-core/types";
 import { canSend } from "../channels/channel-directory.ts";
 import { canonicalBase64, MAX_CAPTION } from "../channels/channel-files.ts";
 import type { ChannelMessageView } from "../channels/channel-records.ts";
-import type { CollaborationService } from "../collaboration/core/types.ts";
+import type { Collaboration } from "../collaboration/collaboration.ts";
 import { codedError } from "../ledger/fields.ts";
 
 const PIECE_BYTES = 65_536;
@@ -31,7 +31,7 @@ export interface UploadProgress {
  * becomes of the command that brought them, so a piece may come again: it must be the same.
  */
 export function receiveChannelAttachment(
-  service: CollaborationService,
+  service: Collaboration,
   context: ActorContext,
   submitted: SubmittedPiece,
 ): UploadProgress {
@@ -80,9 +80,9 @@ interface ChannelUpload {
 
 type Uploads = Map<string, ChannelUpload>;
 
-const held = new WeakMap<CollaborationService, Uploads>();
+const held = new WeakMap<Collaboration, Uploads>();
 
-function uploadsOf(service: CollaborationService): Uploads {
+function uploadsOf(service: Collaboration): Uploads {
   const uploads = held.get(service) ?? new Map();
   held.set(service, uploads);
   return uploads;
@@ -111,7 +111,7 @@ function fingerprintOf({ channelId, clientMessageId, name, type, caption, total 
   return JSON.stringify([channelId, clientMessageId, name, type, caption ?? null, total]);
 }
 
-function requireSendable({ channels }: CollaborationService, context: ActorContext, channelId: string): void {
+function requireSendable({ channels }: Collaboration, context: ActorContext, channelId: string): void {
   channels.assertReadable(context, channelId);
   if (!canSend(channels, context, channels.channel(channelId)!)) throw refusal("channel_denied");
 }

@@ -1,13 +1,13 @@
-import { isText } from "@quillmoor/encoding/value-rules";
 import type { ActorContext, ActorRecord, CredentialRow } from "@quillmoor/identity-core/types";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
-import { fields, invalidInput } from "../assistants/assistant-input.ts";
+import type { PersonalReadGuard } from "../assistants/owner-reads.ts";
 import type { PersonalAssistants } from "../assistants/personal-assistants.ts";
-import type { CollaborationService, PersonalReadGuard } from "../collaboration/core/types.ts";
+import type { Collaboration } from "../collaboration/collaboration.ts";
+import { identifier, parameters } from "../ledger/fields.ts";
 
 /** One communication command while it runs, inside its transaction. */
 export interface RunningCommand {
-  readonly service: CollaborationService;
+  readonly service: Collaboration;
   readonly database: SqlDatabase;
   /** The caller: current and admitted. */
   readonly context: ActorContext;
@@ -32,11 +32,7 @@ export function taking<Key extends string>(
   keys: readonly Key[],
   run: (command: RunningCommand, params: { readonly [Name in Key]?: unknown }) => unknown,
 ): CommunicationMethod {
-  return (command, params) => run(command, fields(params, keys) as { readonly [Name in Key]?: unknown });
-}
-
-export function identifier(value: unknown): string {
-  return isText(value, { max: 2048 }) ? value : invalidInput();
+  return (command, params) => run(command, parameters(params, keys) as { readonly [Name in Key]?: unknown });
 }
 
 export function optionalIdentifier(value: unknown): string | undefined {

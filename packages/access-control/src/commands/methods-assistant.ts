@@ -1,4 +1,4 @@
-import type { PersonalReadGuard } from "../collaboration/core/types.ts";
+import type { PersonalReadGuard } from "../assistants/owner-reads.ts";
 import { type MethodTable, type RunningCommand, taking } from "./communication-method.ts";
 
 /**

@@ -1,11 +1,11 @@
 import { encodeBase64 } from "@quillmoor/encoding/digests";
 import { isText } from "@quillmoor/encoding/value-rules";
-import { fields, invalidInput } from "../assistants/assistant-input.ts";
 import { canonicalBase64 } from "../channels/channel-files.ts";
 import type { ChannelFile, ChannelImage } from "../channels/channel-records.ts";
 import { callExtensionHook, groupCreateOptionValues } from "../channels/communication-extension.ts";
+import { identifier, invalidInput, parameters } from "../ledger/fields.ts";
 import { receiveChannelAttachment } from "./channel-attachment-upload.ts";
-import { identifier, type MethodTable, optionalIdentifier, taking } from "./communication-method.ts";
+import { type MethodTable, optionalIdentifier, taking } from "./communication-method.ts";
 
 /** The base64 of 8 MiB, the largest file that one command carries. */
 const BASE64_MAX = 11_184_812;
@@ -218,7 +218,7 @@ function groupOptions(value: unknown): Record<string, boolean> {
 /** A message has one part so far, and that is a text. */
 function onlyText(parts: unknown): unknown {
   if (!Array.isArray(parts) || parts.length !== 1) invalidInput();
-  const { type, text } = fields(parts[0], ["type", "text"]);
+  const { type, text } = parameters(parts[0], ["type", "text"]);
   return type === "text" ? text : invalidInput();
 }
 

@@ -1,5 +1,6 @@
 import { syncActorInbox } from "../channels/inbox/actor-inbox-projection.ts";
-import { identifier, type MethodTable, optionalIdentifier, taking } from "./communication-method.ts";
+import { identifier } from "../ledger/fields.ts";
+import { type MethodTable, optionalIdentifier, taking } from "./communication-method.ts";
 
 const INBOX_PAGE = 50;
 

@@ -1,10 +1,8 @@
-import { isText } from "@quillmoor/encoding/value-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { SqlAccess } from "@quillmoor/sql/statements";
-import type { AttachedCrewContact } from "../collaboration/core/attached-parts.ts";
 import type { ActorStore } from "../identity/actors/actor-store.ts";
-import { codedError } from "../ledger/fields.ts";
+import { codedError, identifier, invalidInput } from "../ledger/fields.ts";
 import { ROOT_SPACE } from "../spaces/space-core.ts";
 import { spaceOfBot, spaceRole } from "../spaces/space-queries.ts";
 import type { CrewPerson, CrewRole, CrewTeam, PhonebookView } from "./crew-records.ts";
@@ -16,7 +14,7 @@ export const PHONEBOOK_ACTIONS = ["message.send", "execution.queue"];
  * Who may reach whom inside a space. Its people reach everyone in it while it is open; a bot reaches the members in its
  * phonebook and nobody outside. A bot is always named by its actor id here.
  */
-export class CrewContact extends SqlAccess implements AttachedCrewContact {
+export class CrewContact extends SqlAccess {
   readonly hasSpaces: boolean;
   readonly #actors: ActorStore;
 
@@ -79,17 +77,17 @@ export class CrewContact extends SqlAccess implements AttachedCrewContact {
   setPhonebook(context: ActorContext, botId: unknown, actorId: unknown, present: unknown): CrewPerson[] {
     const { bot, spaceId } = this.#spaceBot(botId);
     if (!this.#isHumanOwner(spaceId, context)) throw denied();
-    if (typeof actorId !== "string" || typeof present !== "boolean" || actorId === bot) throw invalidInput();
-    if (present && this.#role(spaceId, actorId) === null) throw invalidInput();
+    if (typeof actorId !== "string" || typeof present !== "boolean" || actorId === bot) invalidInput();
+    if (present && this.#role(spaceId, actorId) === null) invalidInput();
     for (const action of PHONEBOOK_ACTIONS) this.#actors.setGrant(bot, actorId, action, present, context.actorId);
     return this.phonebook(context, bot);
   }
 
   #spaceBot(botId: unknown): { readonly bot: string; readonly spaceId: string } {
-    if (!isText(botId, { max: 256 })) throw invalidInput();
-    const spaceId = this.botSpace(botId);
+    const bot = identifier(botId, 256);
+    const spaceId = this.botSpace(bot);
     if (spaceId === null) throw denied();
-    return { bot: botId, spaceId };
+    return { bot, spaceId };
   }
 
   #role(spaceId: string, actorId: string): CrewRole | null {
@@ -126,8 +124,4 @@ const FROM_MEMBERS = `
 
 function denied(): Error {
   return codedError("channel_denied", 403);
-}
-
-function invalidInput(): Error {
-  return codedError("invalid_input", 400);
 }

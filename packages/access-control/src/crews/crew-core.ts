@@ -1,9 +1,8 @@
-import { isText } from "@quillmoor/encoding/value-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { SqlAccess } from "@quillmoor/sql/statements";
 import type { ActorStore } from "../identity/actors/actor-store.ts";
-import { codedError } from "../ledger/fields.ts";
+import { codedError, identifier } from "../ledger/fields.ts";
 import { spaceRole } from "../spaces/space-queries.ts";
 import type { CrewContact } from "./crew-contact.ts";
 import type { CrewPerson, WorkRow } from "./crew-records.ts";
@@ -47,7 +46,7 @@ export function storedWork(core: CrewCore, id: string): WorkRow | undefined {
 
 /** The work that a client names. */
 export function namedWork(core: CrewCore, id: unknown): WorkRow {
-  const work = storedWork(core, identifier(id));
+  const work = storedWork(core, identifier(id, 256));
   if (!work) throw codedError("crew_work_not_found", 404);
   return work;
 }
@@ -63,15 +62,6 @@ export function heldWork(core: CrewCore, context: ActorContext, id: unknown): Wo
   return work;
 }
 
-export function identifier(value: unknown): string {
-  if (!isText(value, { max: 256 })) throw invalidInput();
-  return value;
-}
-
 export function denied(): Error {
   return codedError("crew_work_denied", 403);
-}
-
-export function invalidInput(): Error {
-  return codedError("invalid_input", 400);
 }

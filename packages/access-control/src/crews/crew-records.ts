@@ -93,3 +93,14 @@ export interface CrewDeskAuthority {
   /** Whether the caller may see what the bot does for others. */
   readonly audit: boolean;
 }
+
+export interface CrewRoute {
+  readonly pass: CrewPass;
+  /** The open work of the recipient under which the message is filed. */
+  readonly recipientWorkId: string | null;
+}
+
+/** Stands in for the "message.send" permission of one send that crew routing has decided on. */
+export interface CrewPass {
+  allows(targetActorId: string, action: string): boolean;
+}

@@ -1,12 +1,12 @@
 import type { SqlDatabase } from "@quillmoor/sql/contract";
-import type { CollaborationService } from "../collaboration/core/types.ts";
+import type { Collaboration } from "../collaboration/collaboration.ts";
 import type { ActorStore } from "../identity/actors/actor-store.ts";
 import { CrewContact } from "./crew-contact.ts";
 import { CrewWork } from "./crew-work.ts";
 
 /** Gives a collaboration service beside the server database the rules of crews, for as long as it lives. */
 export function attachCrewRules(
-  collaboration: Pick<CollaborationService, "attachCrew">,
+  collaboration: Pick<Collaboration, "attachCrew">,
   database: SqlDatabase,
   actors: ActorStore,
   now: () => number,

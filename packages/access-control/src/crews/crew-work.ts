@@ -1,11 +1,11 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import type { FilePiece } from "../channels/channel-files.ts";
-import type { AttachedCrewWork, CrewRoute } from "../collaboration/core/attached-parts.ts";
 import type { ActorStore } from "../identity/actors/actor-store.ts";
 import type { CrewContact } from "./crew-contact.ts";
 import { CrewCore } from "./crew-core.ts";
 import type * as records from "./crew-records.ts";
+import type { CrewRoute } from "./crew-records.ts";
 import { deskAuthority } from "./desk-authority.ts";
 import * as openings from "./opening-messages.ts";
 import { chain } from "./work-chain.ts";
@@ -18,7 +18,7 @@ import * as views from "./work-views.ts";
  * and under it they ask and answer. Everything runs in the transaction of the command being served: a refusal fails
  * that command, and takes back the message that came with it. Bots are named by their actor ids.
  */
-export class CrewWork implements AttachedCrewWork {
+export class CrewWork {
   readonly #core: CrewCore;
 
   constructor(database: SqlDatabase, actors: ActorStore, crew: CrewContact, now: () => number) {

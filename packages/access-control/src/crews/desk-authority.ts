@@ -1,14 +1,14 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import { SELECT_ASSISTANT } from "../assistants/assistant-core.ts";
 import type { AssistantRow } from "../assistants/assistant-records.ts";
-import { codedError } from "../ledger/fields.ts";
-import { type CrewCore, denied, identifier } from "./crew-core.ts";
+import { codedError, identifier } from "../ledger/fields.ts";
+import { type CrewCore, denied } from "./crew-core.ts";
 import type { CrewDeskAuthority, CrewPerson } from "./crew-records.ts";
 import { spaceOwner } from "./work-chain.ts";
 
 /** What a member of the space may see of a bot's desk. The bot is named by its actor id. */
 export function deskAuthority(core: CrewCore, context: ActorContext, actorId: unknown): CrewDeskAuthority {
-  const bot = identifier(actorId);
+  const bot = identifier(actorId, 256);
   const spaceId = core.contact.botSpace(bot);
   if (spaceId === null || !core.isMember(spaceId, context.actorId)) throw denied();
   const assistant = core.sql<AssistantRow>(`${SELECT_ASSISTANT} WHERE actor_id = ?`).get(bot);

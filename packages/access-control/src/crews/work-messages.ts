@@ -1,8 +1,8 @@
 import { isWholeNumber } from "@quillmoor/encoding/value-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
-import type { CrewRoute } from "../collaboration/core/attached-parts.ts";
-import { type CrewCore, denied, holds, invalidInput, namedWork } from "./crew-core.ts";
-import type { CrewReply, WorkRow } from "./crew-records.ts";
+import { invalidInput } from "../ledger/fields.ts";
+import { type CrewCore, denied, holds, namedWork } from "./crew-core.ts";
+import type { CrewReply, CrewRoute, WorkRow } from "./crew-records.ts";
 import { ancestors, chain } from "./work-chain.ts";
 
 // What is said under open work
@@ -122,7 +122,7 @@ const BEFORE_OPEN_WORK = `
 
 /** What was filed for the caller after a place in the filing order. */
 export function replies(core: CrewCore, { actorId }: ActorContext, after: unknown): CrewReply[] {
-  if (!isWholeNumber(after)) throw invalidInput();
+  if (!isWholeNumber(after)) invalidInput();
   return core
     .sql<Omit<CrewReply, "from"> & { readonly authorId: string }>(`
       SELECT filing.seq, filing.message_id AS messageId, work.id AS workId, work.requester_id AS requesterId,

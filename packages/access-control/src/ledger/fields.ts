@@ -1,4 +1,4 @@
-import { isText } from "@quillmoor/encoding/value-rules";
+import { hasMembers, isRecord, isText } from "@quillmoor/encoding/value-rules";
 
 /** A refusal that callers answer with its status and code. */
 export class CollaborationError extends Error {
@@ -46,13 +46,28 @@ export function creationOperationKey(value: unknown): string {
 }
 
 export function record(value: unknown): Record<string, unknown> {
-  if (typeof value !== "object" || value === null || Array.isArray(value)) {
-    throw new CollaborationError(400, "invalid_body");
-  }
-  return value as Record<string, unknown>;
+  if (!isRecord(value)) throw new CollaborationError(400, "invalid_body");
+  return value;
 }
 
-/** Refuses a body that holds any other key. Keys may be missing. */
-export function fields(body: object, keys: readonly string[]): void {
-  if (!Object.keys(body).every((key) => keys.includes(key))) throw new CollaborationError(400, "unexpected_field");
+/** A record that holds no other key than these. Keys may be missing. */
+export function fields(value: unknown, keys: readonly string[]): Record<string, unknown> {
+  const body = record(value);
+  if (!hasMembers(body, [], keys)) throw new CollaborationError(400, "unexpected_field");
+  return body;
+}
+
+// Most communication commands refuse their parameters in one word, whatever is wrong with them.
+
+export function invalidInput(): never {
+  throw new CollaborationError(400, "invalid_input");
+}
+
+/** As `fields`, for the parameters of such a command. */
+export function parameters(value: unknown, keys: readonly string[]): Readonly<Record<string, unknown>> {
+  return isRecord(value) && hasMembers(value, [], keys) ? value : invalidInput();
+}
+
+export function identifier(value: unknown, max = 2048): string {
+  return isText(value, { max }) ? value : invalidInput();
 }

@@ -1,7 +1,7 @@
 import type { ConversationRef } from "@quillmoor/appserver-protocol/collaboration";
+import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { preparedOnce } from "@quillmoor/sql/statements";
-import type { AssistantGrant } from "../collaboration/core/attached-parts.ts";
 
 /** Where an engine input came from, stored as JSON in this order of members. */
 export interface InputOrigin {
@@ -20,6 +20,14 @@ export interface InputOrigin {
   readonly userInputExcerpt?: string;
   readonly assistantGrant?: AssistantGrant;
   readonly childBatchSize?: number;
+}
+
+/** The authority under which an assistant sent an input: its credential and the profile as it then was. */
+export interface AssistantGrant {
+  readonly actor: ActorContext;
+  readonly profile: string;
+  readonly revision: number;
+  readonly epoch: string;
 }
 
 export const ACTOR_INPUT_PREFIX = "actor-input:";

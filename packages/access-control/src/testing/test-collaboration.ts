@@ -9,8 +9,9 @@ import {
 } from "@quillmoor/storage-node/testing/server-database";
 import type { ServerDatabaseHandle } from "@quillmoor/storage-node/types";
 import { Collaboration } from "../collaboration/collaboration.ts";
+import type { CreationReceipts } from "../collaboration/conversations/conversation-creation.ts";
+import type { ReadConversationOwner } from "../collaboration/core/access.ts";
 import { CollaborationCore } from "../collaboration/core/core.ts";
-import type { CreationReceipts, ReadConversationOwner } from "../collaboration/core/types.ts";
 import { DeliveryMemory } from "../collaboration/network/delivery-memory.ts";
 import { ActorStore } from "../identity/actors/actor-store.ts";
 import type { ExecutionPort } from "../ledger/execution-port.ts";

@@ -1,7 +1,7 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { preparedOnce } from "@quillmoor/sql/statements";
-import type { CollaborationService } from "../../collaboration/core/types.ts";
+import type { Collaboration } from "../../collaboration/collaboration.ts";
 import { plainError } from "../../ledger/fields.ts";
 import type { ChannelImage } from "../channel-records.ts";
 
@@ -29,7 +29,7 @@ export function activeSource(database: SqlDatabase, channelId: string): ActiveSo
  */
 export function enqueueChannelDelivery(
   database: SqlDatabase,
-  service: Pick<CollaborationService, "channels">,
+  service: Pick<Collaboration, "channels">,
   context: ActorContext,
   channelId: string,
   messageId: string,

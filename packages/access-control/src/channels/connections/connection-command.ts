@@ -1,7 +1,7 @@
 import { isText } from "@quillmoor/encoding/value-rules";
 import type { SqlDatabase, SqlRow } from "@quillmoor/sql/contract";
 import { SqlAccess } from "@quillmoor/sql/statements";
-import type { CollaborationService } from "../../collaboration/core/types.ts";
+import type { Collaboration } from "../../collaboration/collaboration.ts";
 import { plainError } from "../../ledger/fields.ts";
 import { announceMessage } from "../../ledger/ledger-writes.ts";
 import type { ChannelChange } from "../channel-records.ts";
@@ -24,11 +24,11 @@ export interface SourceRow extends SqlRow {
 
 /** One command of an outside messaging connection while it runs, inside its transaction. */
 export class ConnectionCommand extends SqlAccess {
-  readonly service: CollaborationService;
+  readonly service: Collaboration;
   readonly params: Readonly<Record<string, unknown>>;
   readonly changes: ChannelChange[] = [];
 
-  constructor(service: CollaborationService, database: SqlDatabase, params: unknown) {
+  constructor(service: Collaboration, database: SqlDatabase, params: unknown) {
     super(database);
     this.service = service;
     this.params = Object(params);

@@ -10,7 +10,9 @@ import type { ActorContext } from "@quillmoor/identity-core/types";
 import type {
   ConversationCreationKey,
   ConversationCreationReceipt,
+  conversationCreationMethods,
 } from "@quillmoor/storage-node/storage-methods/conversation-creations";
+import type { OwnerCalls } from "@quillmoor/worker-owner/client";
 import type {
   CollaborationSubmission,
   ConversationCreationResult,
@@ -27,10 +29,12 @@ import {
 } from "../../ledger/fields.ts";
 import { conversationBaseAllowed, conversationDenied, isAdmitted, owns } from "../core/access.ts";
 import type { CollaborationCore } from "../core/core.ts";
-import type { CreationReceipts } from "../core/types.ts";
 import { conversationUnavailable, servers } from "./conversation-proxy.ts";
 import { hostWith, requireFlag, requireServerFlag, unsupportedCapability } from "./host-capabilities.ts";
 import { trustedSubmission } from "./submissions.ts";
+
+/** The storage of creation receipts, as the network side reaches it. */
+export type CreationReceipts = OwnerCalls<ReturnType<typeof conversationCreationMethods>>;
 
 export type CreationLookup =
   | { readonly found: false; readonly serverId: string; readonly operationKey: string }

@@ -14,6 +14,7 @@ import type {
   MetadataDiscovery,
 } from "../../ledger/execution-port.ts";
 import { CollaborationError, fields, optionalText, text } from "../../ledger/fields.ts";
+import type { ConversationOwner } from "../core/access.ts";
 import {
   allowedConversations,
   conversation,
@@ -27,7 +28,6 @@ import {
 } from "../core/access.ts";
 import { type CollaborationCapabilities, capabilities } from "../core/capabilities.ts";
 import type { CollaborationCore } from "../core/core.ts";
-import type { ConversationOwner } from "../core/types.ts";
 import { hostWith, requireFlag, requireServerFlag, unsupportedCapability } from "./host-capabilities.ts";
 import { trustedSubmission } from "./submissions.ts";
 

@@ -5,7 +5,7 @@ import { sha256Hex } from "@quillmoor/encoding/digests";
 import { inputIdOf } from "../../ledger/input-origins.ts";
 import { openTestAssistants } from "../../testing/test-assistants.ts";
 import { openTestCollaboration } from "../../testing/test-collaboration.ts";
-import type { SendResult } from "../core/types.ts";
+import type { SendResult } from "../core/send-keys.ts";
 
 test("a send is stored as a message with a request that a turn works on it", () => {
   const fixture = openSends();

@@ -4,15 +4,16 @@ import {
   parseConversationRef,
 } from "@quillmoor/appserver-protocol/collaboration";
 import type { ActorContext } from "@quillmoor/identity-core/types";
-import { CollaborationError, fields, MAX_CONTENT, record, text } from "../../ledger/fields.ts";
+import { CollaborationError, fields, MAX_CONTENT, text } from "../../ledger/fields.ts";
 import { type InputOrigin, inputIdOf, originWith, recordInputOrigin } from "../../ledger/input-origins.ts";
 import { insertActorMessage, insertExecutionRequest } from "../../ledger/ledger-writes.ts";
 import { conversation, conversationAllowed, parseConversation } from "../core/access.ts";
 import { assistantThreadGuard } from "../core/assistant-line.ts";
 import type { CollaborationCore } from "../core/core.ts";
+import type { ExecutionIntent } from "../core/execution-requests.ts";
 import { executionIntent } from "../core/execution-requests.ts";
+import type { SendResult } from "../core/send-keys.ts";
 import { dedupe } from "../core/send-keys.ts";
-import type { AssistantThreadSend, ExecutionIntent, SendResult } from "../core/types.ts";
 import { consumeToolBudget } from "./delegation-budgets.ts";
 import { AUTHORITY_MS, authorizeExecution } from "./execution-authority.ts";
 
@@ -36,8 +37,7 @@ export function sendConversation(
   body: unknown,
   { source = null, delegationId = null, countBudget = true, automationRunKey }: ConversationSender = {},
 ): SendResult {
-  const submitted = record(body);
-  fields(submitted, SEND_FIELDS);
+  const submitted = fields(body, SEND_FIELDS);
   const ref = conversation(core, context, submitted.reference, "message.send");
   const content = text(submitted.content, MAX_CONTENT);
   const intent = submitted.execution === undefined ? QUEUE : executionIntent(submitted.execution);
@@ -132,6 +132,18 @@ function originOfSend(
     usageSourceKind: isRun || isAutomated ? "system" : "human",
     createdAtMs,
   });
+}
+
+/** What an assistant asks of a thread that its owner opened to it. */
+export interface AssistantThreadSend {
+  /** The assistant operation, under whose id the send is done once. */
+  readonly id: string;
+  readonly profile: string;
+  readonly revision: number;
+  readonly epoch: string;
+  readonly reference: ConversationRef;
+  readonly content: string;
+  readonly execution?: ExecutionIntent;
 }
 
 /** Sends into a thread that a person opened to their assistant, in that person's name. */

@@ -1,5 +1,5 @@
 import { authorityContext } from "../../ledger/authority-queries.ts";
-import { CollaborationError, fields, optionalText, record, text } from "../../ledger/fields.ts";
+import { CollaborationError, fields, optionalText, text } from "../../ledger/fields.ts";
 import { parseConversation, serverOf } from "../core/access.ts";
 import type { CollaborationCore } from "../core/core.ts";
 import { getRequest } from "../core/request-lookups.ts";
@@ -21,14 +21,14 @@ export async function tool(
   const context = authorityContext(authority);
 
   if (name === "read_thread") {
-    const { reference, cursor } = given(args, ["reference", "cursor"]);
+    const { reference, cursor } = fields(args, ["reference", "cursor"]);
     return readConversation(core, context, reference, optionalText(cursor, 2048) ?? null, true);
   }
   if (name === "get_thread_delivery") {
-    return getRequest(core, context, text(given(args, ["requestId"]).requestId));
+    return getRequest(core, context, text(fields(args, ["requestId"]).requestId));
   }
   if (name === "send_message_to_thread") {
-    const { reference, message, idempotencyKey } = given(args, ["reference", "message", "idempotencyKey"]);
+    const { reference, message, idempotencyKey } = fields(args, ["reference", "message", "idempotencyKey"]);
     const body = { reference, content: message, idempotencyKey };
     const source = parseConversation({ serverId: serverOf(core, threadId), threadId });
     const sent = sendConversation(core, context, body, { source, delegationId: authority.id });
@@ -36,10 +36,4 @@ export async function tool(
     return sent;
   }
   throw new CollaborationError(400, "unknown_conversation_tool");
-}
-
-function given(args: unknown, keys: readonly string[]): Record<string, unknown> {
-  const values = record(args);
-  fields(values, keys);
-  return values;
 }

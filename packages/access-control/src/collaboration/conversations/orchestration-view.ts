@@ -1,5 +1,5 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
-import { CollaborationError, fields, record, text } from "../../ledger/fields.ts";
+import { CollaborationError, fields, text } from "../../ledger/fields.ts";
 import { requestIdOf } from "../../ledger/input-origins.ts";
 import type { ExecutionState } from "../../ledger/ledger-rows.ts";
 import type { OrchestrationOperation, TurnItem } from "../../orchestration/threads/tool-calls.ts";
@@ -48,8 +48,7 @@ export function orchestrationView(
 }
 
 function turnItem(value: unknown): TurnItem {
-  const item = record(value);
-  fields(item, ["turnId", "itemId"]);
+  const item = fields(value, ["turnId", "itemId"]);
   return { turnId: text(item.turnId), itemId: text(item.itemId) };
 }
 

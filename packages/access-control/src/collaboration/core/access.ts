@@ -5,13 +5,12 @@ import {
   parseConversationRef,
 } from "@quillmoor/appserver-protocol/collaboration";
 import type { ActorContext } from "@quillmoor/identity-core/types";
+import type { CrewPass } from "../../crews/crew-records.ts";
 import { legacyRequestHostId } from "../../ledger/execution-state.ts";
 import { CollaborationError } from "../../ledger/fields.ts";
 import type { ExecutionRequestRow } from "../../ledger/ledger-rows.ts";
 import { canMessage } from "./assistant-line.ts";
-import type { CrewPass } from "./attached-parts.ts";
 import type { CollaborationCore } from "./core.ts";
-import type { ConversationOwner } from "./types.ts";
 
 // Actors
 
@@ -79,6 +78,13 @@ export function hostOf(core: CollaborationCore, serverId: string): string {
 }
 
 // Conversations
+
+export interface ConversationOwner {
+  readonly serverId: string;
+  readonly ownerActorId: string;
+}
+
+export type ReadConversationOwner = (threadId: string) => Promise<ConversationOwner | null>;
 
 export function conversationBaseAllowed(core: CollaborationCore, context: ActorContext, ref: ConversationRef): boolean {
   return !core.closed && isAdmitted(core, context) && owns(core, ref.serverId) && core.resourceAccess(context, ref);

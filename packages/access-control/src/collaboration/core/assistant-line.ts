@@ -2,9 +2,9 @@ import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { GroupWakeInspection } from "../../assistants/assistant-records.ts";
 import { AssistantThreadStore } from "../../assistants/assistant-thread-store.ts";
 import { PersonalAssistants } from "../../assistants/personal-assistants.ts";
+import type { AssistantThreadGuard } from "../../assistants/thread-core.ts";
 import { codedError } from "../../ledger/fields.ts";
 import type { CollaborationCore } from "./core.ts";
-import type { AssistantThreadGuard } from "./types.ts";
 
 // What this service asks the registry of personal assistants. An instance over a file of its own has no such registry,
 // so nobody is an assistant there.

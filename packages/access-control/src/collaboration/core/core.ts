@@ -7,21 +7,20 @@ import type { ServerDatabaseHandle } from "@quillmoor/storage-node/types";
 import type { ChannelAvatar } from "../../channels/channel-records.ts";
 import { callExtensionHook } from "../../channels/communication-extension.ts";
 import { NativeChannels } from "../../channels/native-channels.ts";
+import type { CrewContact } from "../../crews/crew-contact.ts";
+import type { CrewWork } from "../../crews/crew-work.ts";
 import type { ActorStore } from "../../identity/actors/actor-store.ts";
 import type { ExecutionPort } from "../../ledger/execution-port.ts";
 import { CollaborationError } from "../../ledger/fields.ts";
 import { insertAudit } from "../../ledger/ledger-writes.ts";
 import { ThreadOrchestrationLedger } from "../../orchestration/threads/orchestration-ledger.ts";
+import type { Collaboration } from "../collaboration.ts";
+import type { CreationReceipts } from "../conversations/conversation-creation.ts";
 import type { DeliveryMemory } from "../network/delivery-memory.ts";
+import type { ReadConversationOwner } from "./access.ts";
 import { allows, ownsResource } from "./access.ts";
-import type {
-  AssistantThreads,
-  AttachedCrewContact,
-  AttachedCrewWork,
-  CollaborationSpaces,
-  PersonalAssistantHost,
-} from "./attached-parts.ts";
-import type { CollaborationService, CreationReceipts, ExecutionStorage, ReadConversationOwner } from "./types.ts";
+import type { AssistantThreads, CollaborationSpaces, PersonalAssistantHost } from "./attached-parts.ts";
+import type { ExecutionStorage } from "./storage-clients.ts";
 
 export interface CollaborationSettings {
   /** A handle of the server database, or the path of this store's own older file. */
@@ -43,7 +42,7 @@ interface AttachedParts {
   assistantThreads?: AssistantThreads | undefined;
   assistantHost?: PersonalAssistantHost | undefined;
   spaces?: CollaborationSpaces | undefined;
-  crew?: { readonly contact: AttachedCrewContact; readonly work: AttachedCrewWork };
+  crew?: { readonly contact: CrewContact; readonly work: CrewWork };
   /** Whether the authority of an automation's run still holds. */
   automationAuthorityAllowed?: ((delegationId: string) => boolean) | undefined;
 }
@@ -54,7 +53,7 @@ interface AttachedParts {
  */
 export class CollaborationCore extends SqlAccess {
   /** The service as extension hooks, the dispatcher and the stores built for one command know it. */
-  readonly service: CollaborationService;
+  readonly service: Collaboration;
   readonly actors: ActorStore;
   readonly port: ExecutionPort | undefined;
   readonly now: () => number;
@@ -87,7 +86,7 @@ export class CollaborationCore extends SqlAccess {
   #lastOperation: Promise<unknown> = Promise.resolve();
   readonly #resources: DisposableStack;
 
-  constructor(service: CollaborationService, settings: CollaborationSettings) {
+  constructor(service: Collaboration, settings: CollaborationSettings) {
     assertPort(settings.port);
     using resources = new DisposableStack();
     const repository = openServerRepository(settings.source, "actor-collaboration");
@@ -143,11 +142,11 @@ export class CollaborationCore extends SqlAccess {
     return this.port;
   }
 
-  get crew(): AttachedCrewContact {
+  get crew(): CrewContact {
     return this.#crewRules.contact;
   }
 
-  get crewWork(): AttachedCrewWork {
+  get crewWork(): CrewWork {
     return this.#crewRules.work;
   }
 
@@ -169,7 +168,7 @@ export class CollaborationCore extends SqlAccess {
     };
   }
 
-  attachCrew(contact: AttachedCrewContact, work: AttachedCrewWork): void {
+  attachCrew(contact: CrewContact, work: CrewWork): void {
     if (this.attached.crew) throw new Error("Crew rules already attached");
     this.attached.crew = { contact, work };
   }

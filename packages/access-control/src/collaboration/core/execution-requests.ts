@@ -1,18 +1,18 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { ExecutionBinding } from "../../ledger/execution-port.ts";
 import { legacyRequestHostId } from "../../ledger/execution-state.ts";
-import { CollaborationError, fields, record, text } from "../../ledger/fields.ts";
+import { CollaborationError, fields, text } from "../../ledger/fields.ts";
 import type { ExecutionRequestRow } from "../../ledger/ledger-rows.ts";
 import { insertExecutionRequest } from "../../ledger/ledger-writes.ts";
 import { hostOf, requireAction } from "./access.ts";
 import type { CollaborationCore } from "./core.ts";
 import { message } from "./request-lookups.ts";
 import { binding } from "./run-bindings.ts";
-import type { ExecutionIntent } from "./types.ts";
+
+export type ExecutionIntent = { readonly mode: "queue" } | { readonly mode: "steer"; readonly expectedTurnId: string };
 
 export function executionIntent(value: unknown): ExecutionIntent {
-  const intent = record(value);
-  fields(intent, ["mode", "expectedTurnId"]);
+  const intent = fields(value, ["mode", "expectedTurnId"]);
   const { mode, expectedTurnId } = intent;
   if (mode === "steer") return { mode, expectedTurnId: text(expectedTurnId) };
   if (mode !== "queue") throw new CollaborationError(400, "invalid_execution_mode");

@@ -2,8 +2,8 @@ import type { ActorContext } from "@quillmoor/identity-core/types";
 import { CollaborationError } from "../../ledger/fields.ts";
 import { requestIdOf } from "../../ledger/input-origins.ts";
 import type { ActorMessageRow, ExecutionRequestRow } from "../../ledger/ledger-rows.ts";
+import type { ReceiptRetryStatus } from "../network/receipt-back-off.ts";
 import type { CollaborationCore } from "./core.ts";
-import type { ExecutionRequestView } from "./types.ts";
 
 export function request(core: CollaborationCore, id: string): ExecutionRequestRow | null {
   return core.sql<ExecutionRequestRow>("SELECT * FROM actor_execution_requests WHERE id = ?").get(id) ?? null;
@@ -27,6 +27,11 @@ export function inputMessages(core: CollaborationCore, requestId: string): Actor
       SELECT message.* FROM actor_execution_inputs JOIN actor_messages AS message ON message.id = message_id
       WHERE request_id = ? ORDER BY position`)
     .all(requestId);
+}
+
+export interface ExecutionRequestView extends ExecutionRequestRow {
+  readonly reconciliation: ReceiptRetryStatus;
+  readonly messageIds: readonly string[];
 }
 
 /** A request as its requester and its target see it, for as long as they are in every channel that it quotes. */

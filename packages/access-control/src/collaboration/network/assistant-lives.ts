@@ -1,6 +1,7 @@
+import { isRecord } from "@quillmoor/encoding/value-rules";
 import type { PersonalAssistantStatus, PersonalAssistantView } from "../../assistants/assistant-records.ts";
 import { PERSONAL_ASSISTANT_PREFIX } from "../../assistants/personal-assistant-methods.ts";
-import { CollaborationError, fields, record } from "../../ledger/fields.ts";
+import { CollaborationError, fields, invalidInput, record } from "../../ledger/fields.ts";
 import type { PersonalAssistantHost } from "../core/attached-parts.ts";
 import { assertHost } from "./assistant-authority.ts";
 import type { AssistantCall } from "./assistant-call.ts";
@@ -12,7 +13,7 @@ const LIST_BOTS = `${PERSONAL_ASSISTANT_PREFIX}bots/list`;
 
 /** Where the caller's assistants could run. */
 export async function environments({ core, context, params }: AssistantCall): Promise<unknown> {
-  fields(record(params), []);
+  fields(params, []);
   const host = core.attached.assistantHost;
   // Whoever may list assistants of their own may see this too, before the host is asked and after.
   await communicate(core, context, LIST_BOTS, {});
@@ -61,9 +62,7 @@ async function admitEnvironment(
   const { presetId, environment } = record(params);
   const isPreset = method.endsWith("/create") && presetId === "personal-assistant" && environment === undefined;
   const requested = isPreset ? { kind: "local" } : environment;
-  if (typeof requested !== "object" || requested === null || Array.isArray(requested)) {
-    throw new CollaborationError(400, "invalid_input");
-  }
+  if (!isRecord(requested)) invalidInput();
   if (host?.validateEnvironment) {
     await host.validateEnvironment(requested, context);
   } else if (JSON.stringify(requested) !== '{"kind":"local"}') {

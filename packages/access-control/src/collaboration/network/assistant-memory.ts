@@ -1,5 +1,5 @@
 import type { AssistantModelAuthority } from "../../assistants/assistant-records.ts";
-import { CollaborationError, fields, record } from "../../ledger/fields.ts";
+import { CollaborationError, fields } from "../../ledger/fields.ts";
 import { assistantChanged, modelAuthority, withinAssistant } from "./assistant-authority.ts";
 import type { AssistantCall } from "./assistant-call.ts";
 
@@ -21,8 +21,7 @@ const MEMORY_FIELDS = [
 
 /** Lets owners look into what their assistant remembers, and change it. */
 export async function memory(call: AssistantCall): Promise<unknown> {
-  const params = record(call.params);
-  fields(params, MEMORY_FIELDS);
+  const params = fields(call.params, MEMORY_FIELDS);
   const { botId, assignmentId, ...request } = params;
   const readAuthority = async () => {
     const authority = await namedAuthority(call, botId);

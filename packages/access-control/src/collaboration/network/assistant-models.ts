@@ -1,13 +1,13 @@
+import { isRecord } from "@quillmoor/encoding/value-rules";
 import type { PersonalAssistantView } from "../../assistants/assistant-records.ts";
-import { CollaborationError, fields, record, text } from "../../ledger/fields.ts";
+import { CollaborationError, fields, invalidInput, text } from "../../ledger/fields.ts";
 import { assertHost, modelAuthority, namedBot, withinAssistant } from "./assistant-authority.ts";
 import type { AssistantCall } from "./assistant-call.ts";
 import { communicate } from "./storage-bridge.ts";
 
 /** The models that the host offers to assistants. */
 export async function models({ core, context, ...call }: AssistantCall): Promise<unknown> {
-  const params = record(call.params);
-  fields(params, ["botId"]);
+  const params = fields(call.params, ["botId"]);
   const { result } = await withinAssistant(
     core,
     () => modelAuthority(core, context, params.botId),
@@ -17,8 +17,7 @@ export async function models({ core, context, ...call }: AssistantCall): Promise
 }
 
 export async function setModel({ core, context, ...call }: AssistantCall): Promise<unknown> {
-  const params = record(call.params);
-  fields(params, ["botId", "model", "expectedRevision"]);
+  const params = fields(call.params, ["botId", "model", "expectedRevision"]);
   const { botId, expectedRevision } = params;
   const host = core.attached.assistantHost;
   const { epoch } = await modelAuthority(core, context, botId);
@@ -36,10 +35,7 @@ export async function setModel({ core, context, ...call }: AssistantCall): Promi
 }
 
 function modelSelection(value: unknown): { readonly providerId: string; readonly modelId: string } {
-  if (typeof value !== "object" || value === null || Array.isArray(value)) {
-    throw new CollaborationError(400, "invalid_input");
-  }
-  fields(value, ["providerId", "modelId"]);
-  const { providerId, modelId } = value as Record<string, unknown>;
+  if (!isRecord(value)) invalidInput();
+  const { providerId, modelId } = fields(value, ["providerId", "modelId"]);
   return { providerId: text(providerId, 128), modelId: text(modelId, 160) };
 }

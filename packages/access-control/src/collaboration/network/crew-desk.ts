@@ -1,7 +1,7 @@
 import { isText, isWholeNumber } from "@quillmoor/encoding/value-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { CrewDeskAuthority, CrewPerson } from "../../crews/crew-records.ts";
-import { CollaborationError, fields, record, text } from "../../ledger/fields.ts";
+import { CollaborationError, fields, text } from "../../ledger/fields.ts";
 import type { CollaborationCore } from "../core/core.ts";
 import { withinAssistant } from "./assistant-authority.ts";
 import { communicate } from "./storage-bridge.ts";
@@ -67,8 +67,7 @@ interface DeskOperation {
 
 /** `botId` is the bot's actor id. With an `actorId` the desk shows the bot's conversation with that person. */
 export async function crewDesk(core: CollaborationCore, context: ActorContext, input: unknown): Promise<CrewDeskView> {
-  const params = record(input);
-  fields(params, ["botId", "actorId"]);
+  const params = fields(input, ["botId", "actorId"]);
   const readAuthority = () =>
     communicate(core, context, "crew/desk-authority", { actorId: params.botId }) as Promise<CrewDeskAuthority>;
   const { authority, result } = await withinAssistant(core, readAuthority, async (host, { botId, epoch, audit }) => {

@@ -1,6 +1,6 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { CrewTeam } from "../../crews/crew-records.ts";
-import { CollaborationError, fields, record, text } from "../../ledger/fields.ts";
+import { CollaborationError, fields, invalidInput, text } from "../../ledger/fields.ts";
 import type { CollaborationSpaces } from "../core/attached-parts.ts";
 import type { CollaborationCore } from "../core/core.ts";
 import { assertCaller, communicate } from "./storage-bridge.ts";
@@ -16,8 +16,7 @@ interface OwnedTeam {
 
 /** Lets people found and join teams, and owners look after theirs. What changes teams answers all of the caller's. */
 export async function crewTeam(core: CollaborationCore, context: ActorContext, input: unknown): Promise<unknown> {
-  const params = record(input);
-  fields(params, ["action", "spaceId", "actorId", "open", "name", "code"]);
+  const params = fields(input, ["action", "spaceId", "actorId", "open", "name", "code"]);
   const { spaces } = core.attached;
   if (!spaces) throw new CollaborationError(503, "crew_teams_unavailable");
   // The spaces know who is who, but not whom this server admits.
@@ -36,7 +35,7 @@ export async function crewTeam(core: CollaborationCore, context: ActorContext, i
   const team = teams.find(({ id }) => id === spaceId);
   if (team?.role !== "owner") throw new CollaborationError(403, "crew_work_denied");
   const run = ownerActions.get(params.action);
-  if (!run) throw invalidInput();
+  if (!run) invalidInput();
   return (await run({ spaces, context, team, params })) ?? readTeams(core, context);
 }
 
@@ -65,17 +64,13 @@ const ownerActions = new Map<unknown, (request: OwnedTeam) => Promise<unknown>>(
     /** People are never removed here. */
     removeAgent: async ({ spaces, context, team, params }) => {
       const actorId = text(params.actorId);
-      if (team.members.find((member) => member.actorId === actorId)?.kind !== "session") throw invalidInput();
+      if (team.members.find((member) => member.actorId === actorId)?.kind !== "session") invalidInput();
       await spaces.command(context, { action: "remove", spaceId: team.id, actorId });
     },
 
     contact: async ({ spaces, context, team, params }) => {
-      if (typeof params.open !== "boolean") throw invalidInput();
+      if (typeof params.open !== "boolean") invalidInput();
       await spaces.command(context, { action: "contact", spaceId: team.id, open: params.open });
     },
   } satisfies Record<string, (request: OwnedTeam) => Promise<unknown>>),
 );
-
-function invalidInput(): CollaborationError {
-  return new CollaborationError(400, "invalid_input");
-}

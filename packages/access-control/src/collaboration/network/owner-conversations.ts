@@ -1,6 +1,6 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { AssistantReadAuthority } from "../../assistants/assistant-records.ts";
-import { CollaborationError, fields, record, text } from "../../ledger/fields.ts";
+import { CollaborationError, fields, text } from "../../ledger/fields.ts";
 import { discover, readConversation } from "../conversations/conversation-proxy.ts";
 import { allowedConversations, conversation, conversationDenied, isAdmitted } from "../core/access.ts";
 import type { AssistantCall } from "./assistant-call.ts";
@@ -10,8 +10,7 @@ import { communicate } from "./storage-bridge.ts";
 // owner must still be allowed it then.
 
 export async function ownerConversations(call: AssistantCall): Promise<unknown> {
-  const params = record(call.params);
-  fields(params, ["query", "cursor"]);
+  const params = fields(call.params, ["query", "cursor"]);
   const { query = "" } = params;
   if (typeof query !== "string" || query.length > 256) throw new CollaborationError(400, "invalid_field");
   const cursor = pageCursor(params.cursor);
@@ -28,8 +27,7 @@ export async function ownerConversations(call: AssistantCall): Promise<unknown> 
 }
 
 export async function ownerHistory(call: AssistantCall): Promise<unknown> {
-  const params = record(call.params);
-  fields(params, ["reference", "cursor"]);
+  const params = fields(call.params, ["reference", "cursor"]);
   const source = text(params.reference, 2048);
   const cursor = pageCursor(params.cursor);
   const { core } = call;

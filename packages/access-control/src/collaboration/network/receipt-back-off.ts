@@ -1,6 +1,14 @@
 import { isProtocolFailure } from "../../ledger/execution-state.ts";
-import type { ReceiptRetryStatus } from "../core/types.ts";
 import { BoundedMap } from "./bounded-map.ts";
+
+/** How reading the engine host's receipt of a request goes. Only "ready" stands alone. */
+export interface ReceiptRetryStatus {
+  readonly state: "ready" | "waiting" | "recovery_required";
+  readonly reason?: "authority" | "protocol" | "unavailable";
+  readonly failures?: number;
+  readonly lastAttemptAt?: number;
+  readonly nextAttemptAt?: number;
+}
 
 type FailureClass = NonNullable<ReceiptRetryStatus["reason"]>;
 

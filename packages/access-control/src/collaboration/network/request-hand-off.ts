@@ -11,7 +11,7 @@ import type { CollaborationCore } from "../core/core.ts";
 import { executionBinding } from "../core/execution-requests.ts";
 import { allowed } from "../core/input-authorization.ts";
 import { inputMessages, request } from "../core/request-lookups.ts";
-import type { ExecutionStorage } from "../core/types.ts";
+import type { ExecutionStorage } from "../core/storage-clients.ts";
 import { type DeliveryProgress, isSameProgress } from "./delivery-pacing.ts";
 import { modelInput } from "./model-input.ts";
 

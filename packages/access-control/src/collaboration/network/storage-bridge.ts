@@ -1,17 +1,13 @@
 import type { ActorContext, ActorRecord } from "@quillmoor/identity-core/types";
 import { callExtensionHook } from "../../channels/communication-extension.ts";
+import type { ChannelSyncPacket, ChannelSyncRequest } from "../../channels/connections/native-channel-sync.ts";
 import { channelSyncCommand } from "../../channels/connections/native-channel-sync.ts";
+import type { CommunicationPacket, CommunicationRequest } from "../../commands/communication-command.ts";
 import { communicationCommand } from "../../commands/communication-command.ts";
 import { CollaborationError } from "../../ledger/fields.ts";
 import { hostOf } from "../core/access.ts";
 import type { CollaborationCore } from "../core/core.ts";
 import { communicationStorage } from "../core/storage-clients.ts";
-import type {
-  ChannelSyncPacket,
-  ChannelSyncRequest,
-  CommunicationPacket,
-  CommunicationRequest,
-} from "../core/types.ts";
 
 /**
  * Runs one command in the storage and makes known here what it committed. A caller who was signed out meanwhile is

@@ -1,5 +1,5 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
-import { CollaborationError, fields, record, text } from "../../ledger/fields.ts";
+import { fields, invalidInput, text } from "../../ledger/fields.ts";
 import type { CollaborationCore } from "../core/core.ts";
 import { sendChannel } from "./channel-sends.ts";
 import { send } from "./direct-messages.ts";
@@ -10,8 +10,7 @@ export function crewDispatch(
   context: ActorContext,
   body: unknown,
 ): { messageId: string; workId: string; work: unknown } {
-  const submitted = record(body);
-  fields(submitted, ["targetActorId", "content", "idempotencyKey", "parentWorkId"]);
+  const submitted = fields(body, ["targetActorId", "content", "idempotencyKey", "parentWorkId"]);
   const { content, idempotencyKey, parentWorkId } = submitted;
   const targetActorId = text(submitted.targetActorId);
   const { messageId, replayed } = send(core, context, { targetActorId, content, idempotencyKey });
@@ -26,10 +25,9 @@ export function crewDispatch(
 
 /** Says something under open work, where it began if both sides are still there. It opens none and spends no budget. */
 export function crewMessage(core: CollaborationCore, context: ActorContext, body: unknown): { messageId: string } {
-  const submitted = record(body);
-  fields(submitted, ["workId", "targetActorId", "content", "idempotencyKey", "asks"]);
+  const submitted = fields(body, ["workId", "targetActorId", "content", "idempotencyKey", "asks"]);
   const { workId, content, idempotencyKey, asks = false } = submitted;
-  if (typeof asks !== "boolean" || typeof workId !== "string") throw new CollaborationError(400, "invalid_input");
+  if (typeof asks !== "boolean" || typeof workId !== "string") invalidInput();
   const targetActorId = text(submitted.targetActorId);
   const { pass, recipientWorkId } = core.crewWork.route(context, workId, targetActorId);
   const origin = core.crewWork.originChannelMessage(workId);

@@ -3,9 +3,11 @@ import { test } from "node:test";
 import { sha256Hex } from "@quillmoor/encoding/digests";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { ChannelChange } from "../../channels/channel-records.ts";
+import type { CrewContact } from "../../crews/crew-contact.ts";
+import type { CrewPass } from "../../crews/crew-records.ts";
+import type { CrewWork } from "../../crews/crew-work.ts";
 import { actorChannelId, insertActorMessage } from "../../ledger/ledger-writes.ts";
 import { openTestCollaboration, type TestCollaboration } from "../../testing/test-collaboration.ts";
-import type { AttachedCrewContact, AttachedCrewWork, CrewPass } from "../core/attached-parts.ts";
 
 const FILE = { name: "plan.txt", type: "text/plain", bytes: new TextEncoder().encode("Plan") };
 
@@ -211,5 +213,5 @@ function attachCrew({ service }: TestCollaboration, heard: string[]): void {
     },
     openForDirect: () => heard.push("opened"),
   };
-  service.attachCrew(contact as unknown as AttachedCrewContact, work as unknown as AttachedCrewWork);
+  service.attachCrew(contact as unknown as CrewContact, work as unknown as CrewWork);
 }

@@ -3,15 +3,15 @@ import { sha256Hex } from "@quillmoor/encoding/digests";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import { storeFile } from "../../channels/channel-files.ts";
 import type { ChannelSummary } from "../../channels/channel-records.ts";
-import { CollaborationError, fields, MAX_CONTENT, plainError, record, text } from "../../ledger/fields.ts";
+import type { CrewPass } from "../../crews/crew-records.ts";
+import { CollaborationError, fields, MAX_CONTENT, plainError, text } from "../../ledger/fields.ts";
 import { actorChannelId, insertActorMessage } from "../../ledger/ledger-writes.ts";
 import { requireAction } from "../core/access.ts";
-import type { CrewPass } from "../core/attached-parts.ts";
 import type { CollaborationCore } from "../core/core.ts";
 import { createRequest, executionIntent, MAX_INPUTS } from "../core/execution-requests.ts";
 import { message } from "../core/request-lookups.ts";
+import type { SendResult } from "../core/send-keys.ts";
 import { dedupe } from "../core/send-keys.ts";
-import type { SendResult } from "../core/types.ts";
 
 const SEND_FIELDS = ["targetActorId", "content", "replyTo", "idempotencyKey", "execution"];
 const REQUEST_FIELDS = ["targetActorId", "messageIds", "execution", "idempotencyKey"];
@@ -24,8 +24,7 @@ export function send(
   attachment?: ChannelAttachment,
   pass?: CrewPass,
 ): SendResult {
-  const submitted = record(body);
-  fields(submitted, SEND_FIELDS);
+  const submitted = fields(body, SEND_FIELDS);
   if (attachment !== undefined && !validChannelAttachment(attachment)) throw plainError("invalid_input");
   const targetActorId = text(submitted.targetActorId);
   const content = text(submitted.content, MAX_CONTENT);
@@ -54,8 +53,7 @@ export function send(
 
 /** Asks an actor to work on messages that both sides already know. */
 export function request(core: CollaborationCore, context: ActorContext, body: unknown): SendResult {
-  const submitted = record(body);
-  fields(submitted, REQUEST_FIELDS);
+  const submitted = fields(body, REQUEST_FIELDS);
   const targetActorId = text(submitted.targetActorId);
   const messageIds = inputIds(submitted.messageIds);
   const intent = executionIntent(submitted.execution);

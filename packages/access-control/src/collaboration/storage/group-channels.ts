@@ -6,8 +6,13 @@ import { callExtensionHook } from "../../channels/communication-extension.ts";
 import { plainError, text } from "../../ledger/fields.ts";
 import type { CollaborationCore } from "../core/core.ts";
 import { dedupe } from "../core/send-keys.ts";
-import type { ChannelGroupInput, ChannelMemberView } from "../core/types.ts";
+import type { ChannelMemberView } from "./group-wakes.ts";
 import { wakeState } from "./group-wakes.ts";
+
+export interface ChannelGroupInput {
+  readonly title: string;
+  readonly members: readonly string[];
+}
 
 export function createChannelGroup(
   core: CollaborationCore,

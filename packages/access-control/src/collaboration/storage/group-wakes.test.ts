@@ -1,7 +1,8 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import type { CrewContact } from "../../crews/crew-contact.ts";
+import type { CrewWork } from "../../crews/crew-work.ts";
 import { openTestAssistants } from "../../testing/test-assistants.ts";
-import type { AttachedCrewContact, AttachedCrewWork } from "../core/attached-parts.ts";
 
 test("a group wakes a person's assistant as work of its crew, once nothing stands in the way", () => {
   const assistants = openTestAssistants();
@@ -24,7 +25,7 @@ test("a group wakes a person's assistant as work of its crew, once nothing stand
     openForGroupMention: (_context: unknown, actorId: string) => opened.push(actorId) > 0,
     ownsMessage: () => false,
   };
-  service.attachCrew(contact as unknown as AttachedCrewContact, work as unknown as AttachedCrewWork);
+  service.attachCrew(contact as unknown as CrewContact, work as unknown as CrewWork);
   assert.equal(hint(), "no_model");
   const { epoch } = registry.modelAuthority(ann, botId);
   registry.setModel(ann, { botId, model: { providerId: "p", modelId: "m" }, expectedRevision: 0, epoch });

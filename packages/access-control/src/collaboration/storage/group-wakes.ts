@@ -7,7 +7,16 @@ import { inspectGroupWake } from "../core/assistant-line.ts";
 import type { CollaborationCore } from "../core/core.ts";
 import { createRequest } from "../core/execution-requests.ts";
 import { binding } from "../core/run-bindings.ts";
-import type { ChannelMemberView, WakeHint } from "../core/types.ts";
+
+/** A member of a group, and whether a message of the caller could wake it. */
+export interface ChannelMemberView extends ChannelMember {
+  /** Whatever the communication extension says about mentions of this member. */
+  readonly mentionDelivery?: unknown;
+  readonly canWake: boolean;
+  readonly wakeHint?: WakeHint;
+}
+
+export type WakeHint = "no_permission" | "paused" | "private_dm_only" | "no_model" | "host_offline";
 
 /** Whether a message of the caller could set a member of the group to work. `waker`: the caller wakes anybody here. */
 export function wakeState(

@@ -1,6 +1,7 @@
+import { isWholeNumber } from "@quillmoor/encoding/value-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import { markMessageRead } from "../../channels/channel-messages.ts";
-import { CollaborationError } from "../../ledger/fields.ts";
+import { CollaborationError, invalidInput } from "../../ledger/fields.ts";
 import type { ActorMessageRow, InboxRow } from "../../ledger/ledger-rows.ts";
 import { actorChannelId } from "../../ledger/ledger-writes.ts";
 import type { CollaborationCore } from "../core/core.ts";
@@ -50,7 +51,5 @@ function assertCurrent(core: CollaborationCore, context: ActorContext): void {
 
 /** A negative limit would mean none to SQLite. */
 function assertRange(after: number, limit: number): void {
-  if (!Number.isSafeInteger(after) || !Number.isSafeInteger(limit) || limit < 0) {
-    throw new CollaborationError(400, "invalid_input");
-  }
+  if (!Number.isSafeInteger(after) || !isWholeNumber(limit)) invalidInput();
 }

@@ -1,6 +1,8 @@
 import type { ConversationRef } from "@quillmoor/appserver-protocol/collaboration";
 import type { AssistantThreadAllocation } from "../../assistants/thread-allocations.ts";
-import type { ChannelSyncRequest, CommunicationRequest, ExecutionStorage } from "../../collaboration/core/types.ts";
+import type { ChannelSyncRequest } from "../../channels/connections/native-channel-sync.ts";
+import type { ExecutionStorage } from "../../collaboration/core/storage-clients.ts";
+import type { CommunicationRequest } from "../../commands/communication-command.ts";
 import type { Execution } from "../../ledger/authority-queries.ts";
 import type { ExecutionStateChange } from "../../ledger/execution-state.ts";
 import type { RuntimeSnapshot } from "../threads/runtime-views.ts";

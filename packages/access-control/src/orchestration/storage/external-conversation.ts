@@ -2,8 +2,8 @@ import { type ConversationRef, encodeConversationRef } from "@quillmoor/appserve
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import type { ServerDatabaseHandle } from "@quillmoor/storage-node/types";
+import type { Collaboration } from "../../collaboration/collaboration.ts";
 import { MAX_RESOURCE } from "../../collaboration/core/access.ts";
-import type { CollaborationService } from "../../collaboration/core/types.ts";
 import { storageCollaboration } from "../../collaboration/storage-collaboration.ts";
 import { ActorStore } from "../../identity/actors/actor-store.ts";
 import type { ThreadSpaceAccess } from "../../identity/permissions/thread-access.ts";
@@ -45,7 +45,7 @@ function membersOnly(database: SqlDatabase): ThreadSpaceAccess {
   };
 }
 
-function answer(service: CollaborationService, input: ExternalConversationInput): ExternalConversationOutcome {
+function answer(service: Collaboration, input: ExternalConversationInput): ExternalConversationOutcome {
   const context = service.actors.authenticateSession(input.bearer);
   if (!context || context.actorId !== input.actorId) return { kind: "authentication" };
   const reference = encodeConversationRef(input.ref);
@@ -62,7 +62,7 @@ function answer(service: CollaborationService, input: ExternalConversationInput)
 
 /** Not even the owner of a conversation reaches it from outside without a grant on it. */
 function isGranted(
-  service: CollaborationService,
+  service: Collaboration,
   context: ActorContext,
   ref: ConversationRef,
   reference: string,
@@ -76,7 +76,7 @@ function isGranted(
 }
 
 function task(
-  service: CollaborationService,
+  service: Collaboration,
   context: ActorContext,
   { namespace, operation }: ExternalConversationInput,
   reference: string,

@@ -53,6 +53,16 @@ export function withReadOnlyDatabase<Result>(
   }
 }
 
+/** For a file that is only read next: a writer killed before the file had its write-ahead log can leave changes in it. */
+export function rollBackInterruptedWrite(path: string): void {
+  if (!existsSync(path) || !existsSync(`${path}-journal`)) return;
+  try {
+    openConnection(path).close();
+  } catch {
+    // Whoever reads the file next says what is wrong with it.
+  }
+}
+
 function connect(path: string | URL, readOnly: boolean): DatabaseSync {
   return new DatabaseSync(path, {
     readOnly,

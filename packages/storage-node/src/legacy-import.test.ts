@@ -102,6 +102,23 @@ for (const [store, sql, message] of [
   });
 }
 
+test("what the killed writer of an older file left half written isn't imported", async (t) => {
+  const directory = directoryWithStores(t);
+  const rows = readLegacyRows(directory);
+  const begun = join(temporaryDirectory(t), "thread-notes.sqlite");
+  copyFileSync(join(stores, "thread-notes.sqlite"), begun);
+  const writer = openConnection(begun);
+  // More than the cache holds, so that a part of it is in the file before the commit.
+  writer.exec(
+    "PRAGMA journal_mode=DELETE; PRAGMA cache_size=2; BEGIN; UPDATE thread_notes SET state = zeroblob(100000)",
+  );
+  for (const suffix of ["", "-journal"]) copyFileSync(begun + suffix, join(directory, `thread-notes.sqlite${suffix}`));
+  writer.close();
+  const owner = await openServerDatabase(directory);
+  assert.deepEqual(readServerRows(owner.database, rows), rows);
+  await owner.close();
+});
+
 test("rows that the server database already had are not mixed with imported ones", async (t) => {
   const directory = directoryWithStores(t);
   openManagedDatabase({

@@ -2,7 +2,7 @@ import { copyFileSync, existsSync, mkdirSync, renameSync, rmSync } from "node:fs
 import { join } from "node:path";
 import { createPrivateFile, readFileIfPresent, syncFile } from "@quillmoor/private-files/private-files";
 import { hasTable } from "@quillmoor/sql/tables";
-import { withReadOnlyDatabase } from "@quillmoor/sqlite-node/connection";
+import { rollBackInterruptedWrite, withReadOnlyDatabase } from "@quillmoor/sqlite-node/connection";
 import { openManagedDatabase } from "@quillmoor/sqlite-node/open";
 import { durableJson } from "@quillmoor/sqlite-node/recovery";
 import { nodeSqlDatabase } from "@quillmoor/sqlite-node/sql-database";
@@ -66,6 +66,7 @@ function operationIdOf(journal: string): string {
 }
 
 function prepareSource(operation: string, store: ServerStoreId, path: string): LegacySource {
+  rollBackInterruptedWrite(path);
   const signature = sourceDigest(path);
   const snapshot = join(operation, `${store}.original.sqlite`);
   const working = join(operation, `${store}.working.sqlite`);

@@ -2,7 +2,7 @@ import { existsSync, mkdirSync } from "node:fs";
 import { join } from "node:path";
 import type { DatabaseSync } from "node:sqlite";
 import { syncDirectory } from "@quillmoor/private-files/private-files";
-import { openConnection } from "@quillmoor/sqlite-node/connection";
+import { rollBackInterruptedWrite } from "@quillmoor/sqlite-node/connection";
 import { SqliteLifecycleError } from "@quillmoor/sqlite-node/errors";
 import { type ManagedDatabaseOutcome, openManagedDatabase } from "@quillmoor/sqlite-node/open";
 import { createBackup, finishRecovery, pruneBackups } from "@quillmoor/sqlite-node/recovery";
@@ -78,16 +78,6 @@ function openDirectory(directory: string, path: string, composition: ServerMigra
   } catch (error) {
     connection.close();
     throw error;
-  }
-}
-
-/** An opener killed while it created the file can leave changes that only a writing connection takes back. */
-function rollBackInterruptedWrite(path: string): void {
-  if (!existsSync(path) || !existsSync(`${path}-journal`)) return;
-  try {
-    openConnection(path).close();
-  } catch {
-    // Whoever reads the file next says what is wrong with it.
   }
 }
 

@@ -424,16 +424,28 @@ export function contractSuite(name: string, start: () => SuiteSubject | Promise<
         const arrived = attached(page);
         await show(page, site.at("/guest"));
         const guest = await arrived;
-        await until(
-          () => guest.url() === site.at("/guest") && !guest.loading,
-          (check) => guest.on("loaded", check),
-        );
+        const arrivals = (path: string) =>
+          until(
+            () => guest.url() === site.at(path) && !guest.loading,
+            (check) => guest.on("loaded", check),
+          );
+        await arrivals("/guest");
         assert.deepEqual(early.slice(0, 2), ["about:blank", "loaded"]);
         assert.notEqual(guest.id, page.id);
         assert.equal(guest.window, null);
         assert.equal(guest.partition.storagePath, runtime.partition(partition).storagePath);
         assert.equal(await run(guest, "typeof desktop"), "undefined");
         assert.equal(await run(page, `guest.getAttribute("guest-id")`), String(guest.id));
+
+        await run(guest, `location.href = "/guest-2"; 0`);
+        await arrivals("/guest-2");
+        for (const [event, path] of [
+          ["guest-back", "/guest"],
+          ["guest-forward", "/guest-2"],
+        ]) {
+          await run(page, `guest.dispatchEvent(new Event("${event}"))`);
+          await arrivals(path!);
+        }
 
         const refused = new Promise<string>((resolve) => {
           guest.on("navigate", (url) => {

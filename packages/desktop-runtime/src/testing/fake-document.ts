@@ -42,7 +42,12 @@ export class FakeDocument {
       invoke: async (channel, ...args) => {
         const sent = stringify(args);
         await null;
-        return parse(stringify(await channels.invoke(caller, channel, parse(sent))));
+        try {
+          return parse(stringify(await channels.invoke(caller, channel, parse(sent))));
+        } catch (error) {
+          // Nothing else of a failure reaches a page.
+          throw new Error((error as Error).message);
+        }
       },
       post: (channel, value, ports = []) => {
         const sent = stringify(value);
@@ -175,6 +180,9 @@ export class FakeElement extends EventTarget {
   constructor(localName: string) {
     super();
     this.localName = localName;
+    this.addEventListener("guest-back", () => this.guest?.go(-1));
+    this.addEventListener("guest-forward", () => this.guest?.go(1));
+    this.addEventListener("guest-reload", () => this.guest?.reload());
   }
 
   getAttribute(name: string): string | null {

@@ -34,7 +34,8 @@ export class FakePage extends Emitter<PageEvents> implements Page {
   backgroundThrottling = true;
   readonly #parts: PageParts;
   #document: FakeDocument;
-  #url = "about:blank";
+  readonly #history: string[] = [];
+  #place = -1;
   #journeys = 0;
   #active = false;
 
@@ -45,7 +46,7 @@ export class FakePage extends Emitter<PageEvents> implements Page {
     this.partition = parts.partition;
     this.partition.pages.add(this);
     // The first, empty document has no bridge: no code of the desktop runs before its own page is there.
-    this.#document = new FakeDocument(this, this.#url, null);
+    this.#document = new FakeDocument(this, this.url(), null);
     this.debugger.reply("Runtime.evaluate", ({ expression }: { expression: string }) => this.#evaluate(expression));
     this.debugger.reply("Page.crash", () => this.crash());
     this.debugger.reply("Page.close", () => this.window?.close());
@@ -61,15 +62,15 @@ export class FakePage extends Emitter<PageEvents> implements Page {
   }
 
   url(): string {
-    return this.#url;
+    return this.#history[this.#place] ?? "about:blank";
   }
 
   load(url: string): Promise<void> {
-    return this.#visit(url, false);
+    return this.#visit(url, { judged: false });
   }
 
   reload(): void {
-    void this.#visit(this.#url, false).catch(showErrorPage);
+    if (this.#place >= 0) void this.#visit(this.url(), { judged: false, step: 0 }).catch(showErrorPage);
   }
 
   send(channel: string, value?: unknown): void {
@@ -104,7 +105,13 @@ export class FakePage extends Emitter<PageEvents> implements Page {
 
   /** Goes where a link or a script leads, if the desktop allows it. */
   async follow(url: string): Promise<void> {
-    await this.#visit(url, true).catch(showErrorPage);
+    await this.#visit(url, { judged: true }).catch(showErrorPage);
+  }
+
+  /** Back (-1) or forward (1) in the page's history. */
+  async go(step: -1 | 1): Promise<void> {
+    const url = this.#history[this.#place + step];
+    if (url !== undefined) await this.#visit(url, { judged: true, step }).catch(showErrorPage);
   }
 
   openWindow(url: string, background = false): void {
@@ -113,11 +120,11 @@ export class FakePage extends Emitter<PageEvents> implements Page {
 
   /** What the page's script gets when it asks for a permission, perhaps for a frame of another address. */
   async requestPermission(permission: string, ask: Partial<PermissionAsk> = {}): Promise<boolean> {
-    return (await this.partition.permissions?.request({ page: this, permission, url: this.#url, ...ask })) ?? false;
+    return (await this.partition.permissions?.request({ page: this, permission, url: this.url(), ...ask })) ?? false;
   }
 
   checkPermission(permission: string, ask: Partial<PermissionAsk> = {}): boolean {
-    return this.partition.permissions?.check({ page: this, permission, url: this.#url, ...ask }) ?? false;
+    return this.partition.permissions?.check({ page: this, permission, url: this.url(), ...ask }) ?? false;
   }
 
   isDark(): boolean {
@@ -186,7 +193,8 @@ export class FakePage extends Emitter<PageEvents> implements Page {
     }
   }
 
-  async #visit(url: string, judged: boolean): Promise<void> {
+  /** Without a step through the history, the address becomes its newest. */
+  async #visit(url: string, { judged, step }: { judged: boolean; step?: -1 | 0 | 1 }): Promise<void> {
     const journey = ++this.#journeys;
     const goOn = () => {
       if (this.destroyed) throw new Error("The page is gone");
@@ -198,7 +206,9 @@ export class FakePage extends Emitter<PageEvents> implements Page {
       goOn();
       const arrived = await this.#arrive(url, judged, goOn);
       if (arrived === null) return;
-      this.#url = arrived;
+      this.#place += step ?? 1;
+      if (step === undefined) this.#history.length = this.#place;
+      this.#history[this.#place] = arrived;
       this.#leave(new FakeDocument(this, arrived, this.#parts.bridge));
       this.emit("loaded");
       this.loading = false;

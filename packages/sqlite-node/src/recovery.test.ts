@@ -39,6 +39,16 @@ test("pruning keeps the current backup and the newest others, and touches no oth
   assert.deepEqual(left.sort(), [...strangers, current, backups[2]!, backups[3]!].sort());
 });
 
+test("backups that a kill has cut off push out no whole ones", (t) => {
+  const { directory, path, connection } = createStore(t);
+  const [older, old, empty, half, current] = [1, 2, 3, 4, 5].map((version) => createBackup(connection, path, version)!);
+  writeFileSync(empty!, "");
+  writeFileSync(`${half}-journal`, "");
+  pruneBackups(path, 3, current!);
+  const left = readdirSync(directory).filter((name) => name.includes(".pre-v"));
+  assert.deepEqual(left.sort(), [older!, old!, current!].map((file) => basename(file)).sort());
+});
+
 for (const [why, record, message] of [
   [
     "names a file elsewhere",

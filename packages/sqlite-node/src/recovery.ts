@@ -1,4 +1,4 @@
-import { chmodSync, existsSync, readdirSync, rmSync } from "node:fs";
+import { chmodSync, existsSync, readdirSync, rmSync, statSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import type { DatabaseSync } from "node:sqlite";
 import { isWholeNumber } from "@quillmoor/encoding/value-rules";
@@ -49,14 +49,24 @@ function reserveBackup(path: string, targetVersion: number): string {
 /** Leaves the current backup and the newest others, `keep` in all. */
 export function pruneBackups(path: string, keep: number, currentBackup: string): void {
   if (path === ":memory:") return;
+  const directory = dirname(path);
   const prefix = `${basename(path)}.pre-v`;
-  const backups = readdirSync(dirname(path))
+  const backups = readdirSync(directory)
     .filter((name) => name.startsWith(prefix) && name !== basename(currentBackup))
-    .map((name) => ({ name, stamp: BACKUP_TAIL.exec(name.slice(prefix.length))?.[1] }))
+    .map((name) => ({ file: join(directory, name), stamp: BACKUP_TAIL.exec(name.slice(prefix.length))?.[1] }))
     .filter((backup) => backup.stamp !== undefined)
     .sort((left, right) => (left.stamp! < right.stamp! ? 1 : left.stamp! > right.stamp! ? -1 : 0));
-  // Another opener that is done may be deleting the same ones.
-  for (const { name } of backups.slice(keep - 1)) rmSync(join(dirname(path), name), { force: true });
+  // One that was cut off by a kill is no backup, and mustn't take the place of one.
+  const whole = backups.filter(({ file }) => !isCutOff(file));
+  const kept = new Set(whole.slice(0, keep - 1));
+  for (const backup of backups.filter((backup) => !kept.has(backup))) {
+    // Another opener that is done may be deleting the same ones.
+    for (const suffix of ["", "-journal"]) rmSync(backup.file + suffix, { force: true });
+  }
+}
+
+function isCutOff(backup: string): boolean {
+  return existsSync(`${backup}-journal`) || statSync(backup, { throwIfNoEntry: false })?.size === 0;
 }
 
 export function journalPath(path: string): string {

@@ -27,6 +27,16 @@ test("the portable digest and the platform's agree on every length around a bloc
   assert.equal(sha256Hex("abc"), "ba7816bf8f01cfea414140de5dae2223b00361a396177a9cb410ff61f20015ad");
 });
 
+test("a platform without hashing of its own gives the same digests", async (t) => {
+  t.mock.method(process, "getBuiltinModule", () => undefined);
+  // Loaded anew, since a module chooses its digest once.
+  const anew = "./digests.ts?anew";
+  const portable: typeof import("./digests.ts") = await import(anew);
+  assert.equal(portable.hostDigest(), undefined);
+  assert.deepEqual(portable.sha256("abc"), sha256("abc"));
+  assert.equal(portable.sha256Hex("abc"), sha256Hex("abc"));
+});
+
 test("a token is 43 characters that pass through URLs and headers", () => {
   assert.match(randomToken(), /^[\w-]{43}$/);
   assert.notEqual(randomToken(), randomToken());

@@ -1,25 +1,30 @@
-import { createHash, hash, randomUUID as nodeRandomUUID, randomFillSync } from "node:crypto";
 import { portableDigest } from "./portable-digest.ts";
 
 export type Digest = (data: string | Uint8Array) => Uint8Array;
 
 /** The platform's own SHA-256, or nothing where the platform was built without it. */
 export function hostDigest(): Digest | undefined {
+  const hash = hostHash();
+  return hash && ((data) => new Uint8Array(hash("sha256", data, "buffer")));
+}
+
+/** Fetched, not imported: where it is missing, an import would fail before the portable digest could serve. */
+function hostHash(): typeof import("node:crypto").hash | undefined {
   try {
-    createHash("sha256");
-    return (data) => new Uint8Array(hash("sha256", data, "buffer"));
+    const { hash } = process.getBuiltinModule("node:crypto");
+    hash("sha256", "");
+    return hash;
   } catch {
-    // A missing facility and a failing one mean the same: the portable digest serves.
     return undefined;
   }
 }
 
-const native = hostDigest();
+const native = hostHash();
 
-export const sha256: Digest = native ?? portableDigest;
+export const sha256: Digest = hostDigest() ?? portableDigest;
 
 export const sha256Hex: (data: string | Uint8Array) => string = native
-  ? (data) => hash("sha256", data, "hex")
+  ? (data) => native("sha256", data, "hex")
   : (data) => bytesToHex(portableDigest(data));
 
 const RANDOM_SLICE = 65_536;
@@ -27,7 +32,7 @@ const RANDOM_SLICE = 65_536;
 export function randomBytes(size: number): Uint8Array {
   const bytes = new Uint8Array(size);
   for (let start = 0; start < size; start += RANDOM_SLICE) {
-    randomFillSync(bytes.subarray(start, start + RANDOM_SLICE));
+    crypto.getRandomValues(bytes.subarray(start, start + RANDOM_SLICE));
   }
   return bytes;
 }
@@ -38,7 +43,7 @@ export function randomToken(size = 32): string {
 }
 
 export function randomUUID(): string {
-  return nodeRandomUUID();
+  return crypto.randomUUID();
 }
 
 /** Takes equally long wherever two sequences of one length differ. */

@@ -135,7 +135,8 @@ function adoptLineage(
   // A record that the clean-up couldn't delete names a backup with the old history, which the canonical chain refuses.
   finishRecovery(path);
   const adoptionBackup = adoptServerLineage(path, composition, lineage, BACKUPS_KEPT);
-  return { completed: outcome.status !== "up-to-date", backupPath: outcome.backupPath ?? adoptionBackup };
+  const completed = outcome.status !== "up-to-date";
+  return { completed, backupPath: (completed ? outcome.backupPath : undefined) ?? adoptionBackup };
 }
 
 function backUp(connection: DatabaseSync, path: string, version: number): string {

@@ -18,7 +18,8 @@ export function gatewayPolicyModel<Model>(engine: string, model: Model): Model |
 
 /**
  * `gatewayPolicyModel` for a whole list over one connection; holds the models of contributed providers only. The
- * file is the one that the environment names at the moment.
+ * file is the one that the environment names at the moment. A worker has the environment of its own start, so whoever
+ * starts one must have set the variable before.
  */
 export function gatewayPolicyModels(engine: string, models: readonly unknown[]): Map<unknown, string> {
   const path = process.env.QUILLMOOR_MODEL_GATEWAY_DATABASE;

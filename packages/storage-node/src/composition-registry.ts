@@ -1,4 +1,4 @@
-import { createServerMigrationComposition } from "./composition.ts";
+import { createServerMigrationComposition } from "./histories/composition.ts";
 import { SERVER_ALTERNATE_MIGRATIONS, SERVER_MIGRATIONS } from "./server-migrations.ts";
 import type { ServerDataContract, ServerMigrationComposition } from "./types.ts";
 

@@ -8,7 +8,7 @@ import { withReadOnlyDatabase } from "@quillmoor/sqlite-node/connection";
 import { openManagedDatabase } from "@quillmoor/sqlite-node/open";
 import { durableJson, journalPath } from "@quillmoor/sqlite-node/recovery";
 import { WorkerOwner } from "@quillmoor/worker-owner/client";
-import { createServerMigrationComposition } from "./composition.ts";
+import { createServerMigrationComposition } from "./histories/composition.ts";
 import type { ServerOwnerReady, ServerOwnerWorkerData } from "./owner-entry.ts";
 import { SERVER_MIGRATIONS } from "./server-migrations.ts";
 

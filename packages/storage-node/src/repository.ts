@@ -4,7 +4,7 @@ import { scopedSqlDatabase } from "@quillmoor/sql/scoped";
 import { SqliteLifecycleError } from "@quillmoor/sqlite-node/errors";
 import { openManagedDatabase } from "@quillmoor/sqlite-node/open";
 import { nodeSqlDatabase } from "@quillmoor/sqlite-node/sql-database";
-import { serverLegacyOptions } from "./legacy-migrations.ts";
+import { serverLegacyOptions } from "./legacy/migrations.ts";
 import { IMPORT_DIRECTORY, SERVER_DATABASE } from "./server-directory.ts";
 import type { ServerDatabaseHandle, ServerRepositoryHandle, ServerStoreId } from "./types.ts";
 

@@ -1,7 +1,7 @@
 import type { SqlDatabase, SqlRow, SqlValue } from "@quillmoor/sql/contract";
 import { withReadOnlyDatabase } from "@quillmoor/sqlite-node/connection";
 import { nodeSqlDatabase } from "@quillmoor/sqlite-node/sql-database";
-import { LEGACY_STORES } from "../legacy-migrations.ts";
+import { LEGACY_STORES } from "../legacy/migrations.ts";
 import { openServerRepository } from "../repository.ts";
 import { legacyFile } from "../server-directory.ts";
 

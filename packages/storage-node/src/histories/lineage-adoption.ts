@@ -5,6 +5,7 @@ import { prepareMigrations } from "@quillmoor/sqlite-node/migrations";
 import { verifyManagedDatabaseHistory } from "@quillmoor/sqlite-node/open";
 import { createBackup, pruneBackups } from "@quillmoor/sqlite-node/recovery";
 import { transaction } from "@quillmoor/sqlite-node/sql-database";
+import type { ServerLineage, ServerMigrationComposition } from "../types.ts";
 import { CORE_FAMILY } from "./composition.ts";
 import { ledgerFamilies, readFamilyLedger } from "./extension-families.ts";
 import { historyMismatch } from "./history-mismatch.ts";
@@ -14,8 +15,7 @@ import {
   familySchemaValidator,
   hasLedgerTable,
   LEDGER_TABLES,
-} from "./server-schema.ts";
-import type { ServerLineage, ServerMigrationComposition } from "./types.ts";
+} from "./object-owners.ts";
 
 type LedgerRow = MigrationRecord & { readonly applied_at: number };
 

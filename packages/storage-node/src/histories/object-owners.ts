@@ -8,8 +8,8 @@ import {
   normalizeDefinition,
   type SchemaValidator,
 } from "@quillmoor/sqlite-node/schema";
+import type { ServerExtensionFamily, ServerMigrationComposition } from "../types.ts";
 import { historyMismatch } from "./history-mismatch.ts";
-import type { ServerExtensionFamily, ServerMigrationComposition } from "./types.ts";
 
 export const FAMILY_LEDGER = "schema_extension_migrations";
 

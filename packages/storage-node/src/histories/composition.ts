@@ -7,7 +7,7 @@ import type {
   ServerExtensionFamily,
   ServerLineage,
   ServerMigrationComposition,
-} from "./types.ts";
+} from "../types.ts";
 
 /** The family name of the canonical chain in adoption maps. */
 export const CORE_FAMILY = "core";

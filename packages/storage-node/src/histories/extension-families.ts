@@ -11,6 +11,7 @@ import { SqliteLifecycleError } from "@quillmoor/sqlite-node/errors";
 import { prepareMigrations } from "@quillmoor/sqlite-node/migrations";
 import { joinMigrations, replay } from "@quillmoor/sqlite-node/schema";
 import { nodeSqlDatabase, transaction } from "@quillmoor/sqlite-node/sql-database";
+import type { ServerExtensionFamily, ServerMigrationComposition } from "../types.ts";
 import { execAsFamily } from "./family-authorizer.ts";
 import { historyMismatch } from "./history-mismatch.ts";
 import {
@@ -20,8 +21,7 @@ import {
   hasLedgerTable,
   LEDGER_TABLES,
   ownsObject,
-} from "./server-schema.ts";
-import type { ServerExtensionFamily, ServerMigrationComposition } from "./types.ts";
+} from "./object-owners.ts";
 
 /** A family whose migrations carry their checksums. */
 export interface LedgerFamily extends ServerExtensionFamily {

@@ -2,13 +2,13 @@ import type { DatabaseSync } from "node:sqlite";
 import { quoteIdentifier } from "@quillmoor/sql/tables";
 import { SqliteLifecycleError } from "@quillmoor/sqlite-node/errors";
 import { transaction } from "@quillmoor/sqlite-node/sql-database";
-import { historyMismatch } from "./history-mismatch.ts";
-import { sourceDigest } from "./legacy-digest.ts";
-import { LEGACY_STORES } from "./legacy-migrations.ts";
-import { verifySources } from "./legacy-receipts.ts";
-import { finishOperation, type LegacySource, prepareSources } from "./legacy-sources.ts";
-import { legacyFile } from "./server-directory.ts";
-import type { ServerDataContract, ServerStoreId } from "./types.ts";
+import { historyMismatch } from "../histories/history-mismatch.ts";
+import { legacyFile } from "../server-directory.ts";
+import type { ServerDataContract, ServerStoreId } from "../types.ts";
+import { LEGACY_STORES } from "./migrations.ts";
+import { verifySources } from "./receipts.ts";
+import { sourceDigest } from "./source-digest.ts";
+import { finishOperation, type LegacySource, prepareSources } from "./sources.ts";
 
 /**
  * Takes over the rows of the stores' older files, once and all together. The files stay as they are; every later call

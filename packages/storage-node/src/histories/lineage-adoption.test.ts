@@ -6,9 +6,9 @@ import { type TestContext, test } from "node:test";
 import type { SqlMigration } from "@quillmoor/sql/contract";
 import { openConnection } from "@quillmoor/sqlite-node/connection";
 import { openManagedDatabase } from "@quillmoor/sqlite-node/open";
+import type { ServerLineage } from "../types.ts";
 import { createServerMigrationComposition } from "./composition.ts";
 import { adoptServerLineage } from "./lineage-adoption.ts";
-import type { ServerLineage } from "./types.ts";
 
 const ACTORS = "CREATE TABLE actors (id TEXT PRIMARY KEY) STRICT;";
 const ROOMS = "CREATE TABLE rooms (id TEXT PRIMARY KEY) STRICT;";

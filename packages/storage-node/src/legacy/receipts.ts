@@ -1,12 +1,12 @@
 import { existsSync } from "node:fs";
 import type { DatabaseSync } from "node:sqlite";
 import { sha256Hex } from "@quillmoor/encoding/digests";
-import { serverMigrationComposition } from "./composition-registry.ts";
-import { historyMismatch } from "./history-mismatch.ts";
-import { ABSENT, hasSidecars, sourceDigest } from "./legacy-digest.ts";
-import { LEGACY_STORES } from "./legacy-migrations.ts";
-import { legacyFile } from "./server-directory.ts";
-import type { ServerStoreId } from "./types.ts";
+import { serverMigrationComposition } from "../composition-registry.ts";
+import { historyMismatch } from "../histories/history-mismatch.ts";
+import { legacyFile } from "../server-directory.ts";
+import type { ServerStoreId } from "../types.ts";
+import { LEGACY_STORES } from "./migrations.ts";
+import { ABSENT, hasSidecars, sourceDigest } from "./source-digest.ts";
 
 /** These joined the server database later than the others, so an early directory may still have them to import. */
 const additiveStores: ReadonlySet<ServerStoreId> = new Set(["thread-access", "thread-notes"]);

@@ -3,10 +3,10 @@ import type { DatabaseSync } from "node:sqlite";
 import { test } from "node:test";
 import type { SqlMigration } from "@quillmoor/sql/contract";
 import { openConnection } from "@quillmoor/sqlite-node/connection";
+import type { ServerExtensionFamily } from "../types.ts";
 import { createServerMigrationComposition } from "./composition.ts";
 import { applyExtensionFamilies, verifyExtensionFamilies } from "./extension-families.ts";
 import { execAsFamily } from "./family-authorizer.ts";
-import type { ServerExtensionFamily } from "./types.ts";
 
 // Like the real core it counts with AUTOINCREMENT: no family may make SQLite create the table behind that.
 const canonical = chain(

@@ -6,11 +6,11 @@ import { rollBackInterruptedWrite, withReadOnlyDatabase } from "@quillmoor/sqlit
 import { openManagedDatabase } from "@quillmoor/sqlite-node/open";
 import { durableJson } from "@quillmoor/sqlite-node/recovery";
 import { nodeSqlDatabase } from "@quillmoor/sqlite-node/sql-database";
-import { historyMismatch } from "./history-mismatch.ts";
-import { ABSENT, digest, readLegacyFile, sourceDigest } from "./legacy-digest.ts";
-import { serverLegacyOptions } from "./legacy-migrations.ts";
-import { IMPORT_DIRECTORY, legacyFile } from "./server-directory.ts";
-import type { ServerStoreId } from "./types.ts";
+import { historyMismatch } from "../histories/history-mismatch.ts";
+import { IMPORT_DIRECTORY, legacyFile } from "../server-directory.ts";
+import type { ServerStoreId } from "../types.ts";
+import { serverLegacyOptions } from "./migrations.ts";
+import { ABSENT, digest, readLegacyFile, sourceDigest } from "./source-digest.ts";
 
 /** A store as the import found it, with private copies of its file if it had one. */
 export interface LegacySource {

@@ -8,7 +8,7 @@ import type { SqlDatabase, SqlRow } from "@quillmoor/sql/contract";
 import { openConnection } from "@quillmoor/sqlite-node/connection";
 import { openManagedDatabase } from "@quillmoor/sqlite-node/open";
 import { nodeSqlDatabase } from "@quillmoor/sqlite-node/sql-database";
-import { publishedOwnerSql, SERVER_LEGACY_MIGRATIONS, serverLegacyOptions } from "./legacy-migrations.ts";
+import { publishedOwnerSql, SERVER_LEGACY_MIGRATIONS, serverLegacyOptions } from "./migrations.ts";
 
 test("the stores' older histories keep their text to the byte", () => {
   const published = "c76369f134af01f9043619d359a7943b3479e953c9b8ef6347eac2325cb7d7d0";

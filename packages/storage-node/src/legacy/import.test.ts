@@ -7,10 +7,10 @@ import { sha256Hex } from "@quillmoor/encoding/digests";
 import type { SqlRow } from "@quillmoor/sql/contract";
 import { openConnection, withReadOnlyDatabase } from "@quillmoor/sqlite-node/connection";
 import { openManagedDatabase } from "@quillmoor/sqlite-node/open";
-import { LEGACY_STORES } from "./legacy-migrations.ts";
-import { openServerDatabase } from "./server-database.ts";
-import { SERVER_MIGRATIONS } from "./server-migrations.ts";
-import { readLegacyRows, readServerRows, writeLegacyStores } from "./testing/legacy-stores.ts";
+import { openServerDatabase } from "../server-database.ts";
+import { SERVER_MIGRATIONS } from "../server-migrations.ts";
+import { readLegacyRows, readServerRows, writeLegacyStores } from "../testing/legacy-stores.ts";
+import { LEGACY_STORES } from "./migrations.ts";
 
 const stores = mkdtempSync(join(tmpdir(), "quillmoor-stores-"));
 writeLegacyStores(stores);

@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { createServerMigrationRegistry, SERVER_DATA_CONTRACT } from "../composition-registry.ts";
+import type { LineageAdoptionTarget, ServerMigrationComposition } from "../types.ts";
 import { createServerMigrationComposition, type ServerMigrationCompositionInput } from "./composition.ts";
-import { createServerMigrationRegistry, SERVER_DATA_CONTRACT } from "./composition-registry.ts";
-import type { LineageAdoptionTarget, ServerMigrationComposition } from "./types.ts";
 
 const canonical = chain("one", "two", "three", "four");
 const notes = { id: "notes", objectPrefix: "notes_", migrations: chain("notes one", "notes two") };

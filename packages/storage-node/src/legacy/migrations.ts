@@ -8,7 +8,7 @@ import {
   LEGACY_ORCHESTRATION_AUTHORITY,
   LEGACY_ORCHESTRATION_VIEWS,
   LEGACY_THREAD_ORCHESTRATION,
-} from "./schema/legacy-collaboration.ts";
+} from "../schema/legacy-collaboration.ts";
 import {
   LEGACY_ACCOUNT_ONBOARDING,
   LEGACY_ACTOR_MEMBERSHIPS,
@@ -19,9 +19,9 @@ import {
   LEGACY_SESSION_CAPABILITIES,
   LEGACY_THREAD_ACCESS,
   LEGACY_THREAD_NOTES,
-} from "./schema/legacy-identity.ts";
-import { SERVER_MIGRATIONS } from "./server-migrations.ts";
-import type { ServerStoreId } from "./types.ts";
+} from "../schema/legacy-identity.ts";
+import { SERVER_MIGRATIONS } from "../server-migrations.ts";
+import type { ServerStoreId } from "../types.ts";
 
 /** The history of each store's own file, "<store>.sqlite", in the order in which the server database takes them over. */
 export const SERVER_LEGACY_MIGRATIONS: Readonly<Record<ServerStoreId, readonly SqlMigration[]>> = {

@@ -6,8 +6,8 @@ import { withReadOnlyDatabase } from "@quillmoor/sqlite-node/connection";
 import { SqliteLifecycleError } from "@quillmoor/sqlite-node/errors";
 import { prepareMigrations } from "@quillmoor/sqlite-node/migrations";
 import { nodeSqlDatabase } from "@quillmoor/sqlite-node/sql-database";
+import type { ServerLineage, ServerMigrationComposition } from "../types.ts";
 import { historyMismatch } from "./history-mismatch.ts";
-import type { ServerLineage, ServerMigrationComposition } from "./types.ts";
 
 /** Which history a server database goes on with. */
 export interface ServerOpenPlan {

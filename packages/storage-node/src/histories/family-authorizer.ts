@@ -1,8 +1,8 @@
 import { constants, type DatabaseSync } from "node:sqlite";
 import type { SqlMigration } from "@quillmoor/sql/contract";
 import { SqliteLifecycleError } from "@quillmoor/sqlite-node/errors";
-import { ownsObject } from "./server-schema.ts";
-import type { ServerExtensionFamily } from "./types.ts";
+import type { ServerExtensionFamily } from "../types.ts";
+import { ownsObject } from "./object-owners.ts";
 
 type Authorizer = NonNullable<Parameters<DatabaseSync["setAuthorizer"]>[0]>;
 

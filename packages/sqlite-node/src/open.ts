@@ -1,18 +1,10 @@
 import type { DatabaseSync } from "node:sqlite";
 import { isWholeNumber } from "@quillmoor/encoding/value-rules";
 import type { SqlMigration } from "@quillmoor/sql/contract";
-import type { PreparedMigration } from "@quillmoor/sql/migrations";
 import { openConnection } from "./connection.ts";
 import { classifyError, SqliteLifecycleError } from "./errors.ts";
-import {
-  applyMigrations,
-  hasLedger,
-  LEDGER_SQL,
-  prepareMigrations,
-  recordMigration,
-  schemaFingerprint,
-  validateHistory,
-} from "./migrations.ts";
+import { type Adoption, type AdoptionRules, adopt, planAdoption } from "./legacy-adoption.ts";
+import { applyMigrations, hasLedger, prepareMigrations, schemaFingerprint, validateHistory } from "./migrations.ts";
 import {
   assertRecoveryState,
   beginRecovery,
@@ -21,15 +13,7 @@ import {
   type RecoveryPoint,
   readRecovery,
 } from "./recovery.ts";
-import {
-  createSchemaValidator,
-  joinMigrations,
-  type LegacyMigration,
-  replay,
-  type SchemaObject,
-  type SchemaValidator,
-  schemaObjects,
-} from "./schema.ts";
+import { chainValidator, type LegacyMigration, type SchemaValidator } from "./schema.ts";
 import { transaction } from "./sql-database.ts";
 import { resolveStoreMigrations } from "./store-migrations.ts";
 
@@ -103,14 +87,9 @@ export function verifyManagedDatabaseHistory(connection: DatabaseSync, migration
 }
 
 /** The options once they are known to agree; made before any file is touched. */
-interface Plan {
+interface Plan extends AdoptionRules {
   readonly path: string;
-  readonly chain: readonly PreparedMigration[];
-  readonly adoptionBoundary: number;
   readonly keep: number;
-  readonly validate: SchemaValidator;
-  readonly legacyPolicy: ManagedDatabaseOptions["legacyPolicy"];
-  readonly legacyMigration: LegacyMigration | undefined;
 }
 
 function planOf(options: ManagedDatabaseOptions): Plan {
@@ -216,86 +195,6 @@ function secureBackup(connection: DatabaseSync, { path, chain }: Plan): Recovery
   });
 }
 
-/** How a file that predates the ledger becomes a ledgered one. */
-interface Adoption {
-  readonly status: "adopted" | "migrated";
-  /** The file as it was judged; a change before the adoption's transaction undoes the judgement. */
-  readonly fingerprint: string;
-  readonly objects: readonly SchemaObject[];
-  /** The owner's converter, when the file needs it. */
-  readonly conversion: LegacyMigration | null;
-  readonly target: AdoptionTarget;
-}
-
-/** The beginning of the chain whose schema the file must have before the ledger records it. */
-interface AdoptionTarget {
-  readonly version: number;
-  readonly fingerprint: string;
-  readonly validate: SchemaValidator;
-}
-
-function planAdoption(connection: DatabaseSync, plan: Plan, fingerprint: string): Adoption {
-  if (plan.legacyPolicy === "reject") {
-    throw new SqliteLifecycleError("unsupported-legacy", "This owner requires a database migration ledger");
-  }
-  const target = adoptionTarget(connection, plan, fingerprint);
-  const objects = schemaObjects(connection);
-  const matches = fingerprint === target.fingerprint;
-  const conversion = !matches && plan.legacyMigration?.accepts(fingerprint, objects) ? plan.legacyMigration : null;
-  if (!matches && !conversion) {
-    throw new SqliteLifecycleError("unsupported-legacy", "Unknown owner database schema");
-  }
-  const status = conversion || target.version < plan.chain.length ? "migrated" : "adopted";
-  return { status, fingerprint, objects, conversion, target };
-}
-
-function adoptionTarget(connection: DatabaseSync, plan: Plan, fingerprint: string): AdoptionTarget {
-  const { chain, adoptionBoundary, validate } = plan;
-  const whole = { version: chain.length, fingerprint: chainFingerprint(chain), validate };
-  if (adoptionBoundary === chain.length) return whole;
-  // The file may already have the schema of the later migrations too.
-  if (fingerprint === whole.fingerprint && passes(connection, validate)) return whole;
-  const beginning = chain.slice(0, adoptionBoundary);
-  return {
-    version: adoptionBoundary,
-    fingerprint: chainFingerprint(beginning),
-    validate: chainValidator(beginning),
-  };
-}
-
-function passes(connection: DatabaseSync, validate: SchemaValidator): boolean {
-  try {
-    validate(connection);
-    return true;
-  } catch (error) {
-    if (error instanceof SqliteLifecycleError && error.kind === "history-mismatch") return false;
-    throw error;
-  }
-}
-
-/** One transaction with all that follows: a failure leaves the file as it was, without ledger. */
-function adopt(connection: DatabaseSync, { chain, validate }: Plan, adoption: Adoption): void {
-  const { conversion, target } = adoption;
-  transaction(connection, () => {
-    if (hasLedger(connection) || schemaFingerprint(connection) !== adoption.fingerprint) {
-      throw new SqliteLifecycleError("history-mismatch", "Legacy schema changed during adoption");
-    }
-    if (conversion) {
-      if (JSON.stringify(schemaObjects(connection)) !== JSON.stringify(adoption.objects)) {
-        throw new SqliteLifecycleError("history-mismatch", "Legacy objects changed during migration");
-      }
-      conversion.migrate(connection);
-    }
-    if (schemaFingerprint(connection) !== target.fingerprint) {
-      throw new SqliteLifecycleError("unsupported-legacy", "Owner legacy migration did not produce the target schema");
-    }
-    target.validate(connection);
-    connection.exec(LEDGER_SQL);
-    for (const migration of chain.slice(0, target.version)) recordMigration(connection, migration);
-    applyMigrations(connection, chain, validate);
-  });
-}
-
 /** A failure leaves the journal, so that the next open tries again; the store itself is ready. */
 function cleanUp({ path, keep }: Plan, { backupPath }: RecoveryPoint): boolean {
   try {
@@ -305,14 +204,6 @@ function cleanUp({ path, keep }: Plan, { backupPath }: RecoveryPoint): boolean {
   } catch {
     return false;
   }
-}
-
-function chainValidator(chain: readonly SqlMigration[]): SchemaValidator {
-  return createSchemaValidator(joinMigrations(chain));
-}
-
-function chainFingerprint(chain: readonly SqlMigration[]): string {
-  return replay(joinMigrations(chain), schemaFingerprint);
 }
 
 function readAtOnce<Result>(connection: DatabaseSync, read: () => Result): Result {

@@ -85,6 +85,11 @@ export function createSchemaValidator(
   };
 }
 
+/** `createSchemaValidator` for what the whole chain creates. */
+export function chainValidator(chain: readonly SqlMigration[]): SchemaValidator {
+  return createSchemaValidator(joinMigrations(chain));
+}
+
 /**
  * Takes over a database that holds some of the script's objects, each just as the script defines it, and adds the rest.
  * The script writes "CREATE TABLE " and "CREATE INDEX " in capitals and without "IF NOT EXISTS".

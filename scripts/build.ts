@@ -1,8 +1,10 @@
-// Bundles every worker program into dist/ under its program name.
+// Bundles every worker program and every page script into dist/ under its name.
 import { rmSync } from "node:fs";
-import { bundleWorkers, workerPrograms } from "./bundle.ts";
+import { bundlePageScripts, bundleWorkers, pageScripts, workerPrograms } from "./bundle.ts";
 
 const workers = workerPrograms();
+const scripts = pageScripts();
 rmSync("dist", { recursive: true, force: true });
 await bundleWorkers(workers, "dist");
-console.log(`${workers.length} programs in dist/`);
+await bundlePageScripts(scripts, "dist");
+console.log(`${workers.length} programs and ${scripts.length} page scripts in dist/`);

@@ -1,12 +1,22 @@
 import { globSync } from "node:fs";
 import { basename } from "node:path";
 import { build } from "esbuild";
+import { PAGE_BUNDLE } from "../packages/desktop-runtime/src/page-script.ts";
+
+const PROGRAMS = "{apps,packages,plugins,headless-server,local-agent-host,personal-assistant}";
 
 /** Every worker program of the project, by its path from the root. */
 export function workerPrograms(): string[] {
-  return globSync("{apps,packages,plugins,headless-server,local-agent-host,personal-assistant}/**/*.worker.ts", {
-    exclude: (name) => name === "node_modules",
-  }).sort();
+  return sources("worker");
+}
+
+/** Every script that the desktop runs in a page, by its path from the root. */
+export function pageScripts(): string[] {
+  return sources("page");
+}
+
+function sources(kind: string): string[] {
+  return globSync(`${PROGRAMS}/**/*.${kind}.ts`, { exclude: (name) => name === "node_modules" }).sort();
 }
 
 /** Bundles each worker "<name>.worker.ts" into the directory as "<name>-worker.mjs", where its callers look for it. */
@@ -23,5 +33,14 @@ export async function bundleWorkers(workers: readonly string[], directory: strin
     // Errors are rebuilt by class name on the other side of a port.
     keepNames: true,
     sourcemap: true,
+  });
+}
+
+/** Bundles each page script "<name>.page.ts" into the directory as "<name>-page.js", where its callers look for it. */
+export async function bundlePageScripts(scripts: readonly string[], directory: string): Promise<void> {
+  await build({
+    ...PAGE_BUNDLE,
+    entryPoints: scripts.map((path) => ({ in: path, out: `${basename(path, ".page.ts")}-page` })),
+    outdir: directory,
   });
 }

@@ -7,18 +7,31 @@ import { StandInEngineHost } from "./engine-host.ts";
 const STEP_MS = 600;
 const QUOTE_LENGTH = 24;
 
+export interface Turn {
+  readonly turnId: string;
+  readonly requestId: string;
+}
+
 /** Takes the place of an agent at work in the engine: it answers each message for which the host starts a turn. */
 export class StandInAgent {
   readonly host: StandInEngineHost;
-  /** The request whose turn has begun and not ended. */
-  #running: string | undefined;
+  readonly #onTurn: (turn: Turn, phase: "started" | "completed") => void;
+  #running: Turn | undefined;
 
-  constructor(journal: string) {
+  constructor(journal: string, onTurn: (turn: Turn, phase: "started" | "completed") => void = () => {}) {
+    this.#onTurn = onTurn;
     this.host = new StandInEngineHost(journal, {
       onEvent: (event) => {
-        if (event.kind === "started") this.#running = event.requestId;
+        if (event.kind !== "started") return;
+        this.#running = event;
+        onTurn(event, "started");
       },
     });
+  }
+
+  /** The turn that has begun and not ended. */
+  get running(): Turn | undefined {
+    return this.#running;
   }
 
   /** Works as the given bot until it is stopped. A turn that has begun by then still comes to its end. */
@@ -27,9 +40,11 @@ export class StandInAgent {
       await pause(STEP_MS, undefined, { signal: stop }).catch(() => {
         // Nobody watches any more.
       });
-      if (this.#running) {
-        await answer(collaboration, bot, this.#running);
+      const turn = this.#running;
+      if (turn) {
+        await answer(collaboration, bot, turn.requestId);
         this.#running = undefined;
+        this.#onTurn(turn, "completed");
       } else if (!stop.aborted) {
         this.host.startNextTurn();
       }

@@ -9,7 +9,7 @@ import type {
 import type { ExecutionRequestView } from "@quillmoor/access-control/collaboration/core/request-lookups";
 import type { SendResult } from "@quillmoor/access-control/collaboration/core/send-keys";
 import type { ExecutionState } from "@quillmoor/access-control/ledger/ledger-rows";
-import { parsePrincipal } from "@quillmoor/identity-core/principal";
+import { parsePrincipal, type VerifiedPrincipal } from "@quillmoor/identity-core/principal";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { NetworkSide } from "./network-side.ts";
 
@@ -132,10 +132,13 @@ export class Conversation {
 }
 
 function signIn(network: NetworkSide): Promise<ActorContext> {
+  return network.signIn(thePerson());
+}
+
+/** Whoever sits at this machine, be it at its terminal or before its window. */
+export function thePerson(): VerifiedPrincipal {
   const expiresAt = Date.now() + DAY;
-  return network.signIn(
-    parsePrincipal({ provider: "terminal", subject: "person", displayName: "Person at the terminal", expiresAt }),
-  );
+  return parsePrincipal({ provider: "terminal", subject: "person", displayName: "Person at the terminal", expiresAt });
 }
 
 /** The states of a request that fares well, in their order, as the terminal tells them. */

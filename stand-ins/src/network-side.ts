@@ -2,6 +2,7 @@ import { join } from "node:path";
 import { Collaboration } from "@quillmoor/access-control/collaboration/collaboration";
 import { ActorStore } from "@quillmoor/access-control/identity/actors/actor-store";
 import { answerPending, serveCommitFence } from "@quillmoor/access-control/identity/fenced-writes/commit-fence";
+import { HumanAccounts, type IssuedLogin } from "@quillmoor/access-control/identity/logins/human-accounts";
 import { OrchestrationRuntimeClient } from "@quillmoor/access-control/orchestration/client/orchestration-runtime-client";
 import type { OrchestrationTransport } from "@quillmoor/access-control/orchestration/client/orchestration-runtime-contract";
 import { coreOrchestrationTransport } from "@quillmoor/access-control/orchestration/client/orchestration-transports";
@@ -30,6 +31,7 @@ export interface NetworkSideOptions {
  */
 export class NetworkSide {
   readonly actors: ActorStore;
+  readonly accounts: HumanAccounts;
   readonly collaboration: Collaboration;
   readonly #core: WorkerOwner<ServerCoreMethods>;
   readonly #database: AttachedServerDatabase;
@@ -78,6 +80,7 @@ export class NetworkSide {
     this.#stopServing = serveCommitFence(identityFence, isApproved);
     this.#storage = new OrchestrationRuntimeClient(storage(core, database));
     this.actors = new ActorStore(this.#database);
+    this.accounts = new HumanAccounts(this.#database, this.actors);
     this.collaboration = new Collaboration(this.#database, this.actors, host, Date.now, undefined, this.#storage);
     host.serve(this.collaboration);
     this.collaboration.start();
@@ -85,9 +88,18 @@ export class NetworkSide {
 
   /** Signs in a person whom an identity provider has verified. */
   async signIn(principal: VerifiedPrincipal): Promise<ActorContext> {
-    const { login } = await this.#core.call.issueLogin(principal, null);
-    this.actors.ownerCommitted(login.context.actorId);
-    return login.context;
+    return (await this.issueLogin(principal)).login.context;
+  }
+
+  /** The same for a browser, which shows the token from then on. */
+  async issueLogin(principal: VerifiedPrincipal): Promise<IssuedLogin> {
+    const issued = await this.#core.call.issueLogin(principal, null);
+    this.actors.ownerCommitted(issued.login.context.actorId);
+    return issued;
+  }
+
+  revokeLogin(token: string): Promise<void> {
+    return this.#core.call.revokeLogin(token);
   }
 
   /** Lets an actor do something to another one, or no longer. */
@@ -130,6 +142,7 @@ export class NetworkSide {
       () => this.#host.serve(undefined),
       () => this.collaboration.close(),
       () => this.#storage.close(),
+      () => this.accounts.close(),
       () => this.actors.close(),
       () => this.#database.close(),
       () => this.#core.close(),

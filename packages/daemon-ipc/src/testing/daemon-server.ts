@@ -14,10 +14,12 @@ import {
 export interface DaemonServerOptions {
   readonly authToken: string;
   readonly daemonFingerprint: string;
-  readonly buildId?: string;
+  readonly buildId?: string | undefined;
   readonly storageOutcomes?: readonly DaemonStorageOutcome[];
   /** Accepts connections and never says a word. */
-  readonly silent?: boolean;
+  readonly silent?: boolean | undefined;
+  /** Why somebody with the right token is refused all the same. */
+  refusal?(hello: DaemonHelloFrame): string | undefined;
   /** Takes a connection over, right behind its ready frame. */
   serve?(channel: DaemonJsonLineChannel, hello: DaemonHelloFrame): void;
   /** Somebody has asked the daemon to end, and been answered. */
@@ -28,7 +30,7 @@ export interface DaemonServerOptions {
 export class DaemonServer {
   readonly #options: DaemonServerOptions;
   readonly #server = createServer((socket) => this.#accept(socket));
-  readonly #sockets = new Set<Socket>();
+  readonly #channels = new Set<DaemonJsonLineChannel>();
   #turnsAway = false;
 
   constructor(options: DaemonServerOptions) {
@@ -37,7 +39,7 @@ export class DaemonServer {
 
   /** How many connections are open. */
   get connections(): number {
-    return this.#sockets.size;
+    return this.#channels.size;
   }
 
   listen(endpoint: string): Promise<void> {
@@ -55,7 +57,7 @@ export class DaemonServer {
   /** Ends every connection, and gives the endpoint up. */
   close(): Promise<void> {
     const closed = new Promise<void>((resolve) => this.#server.close(() => resolve()));
-    for (const socket of this.#sockets) socket.destroy();
+    for (const channel of this.#channels) channel.close();
     return closed;
   }
 
@@ -64,18 +66,21 @@ export class DaemonServer {
       socket.destroy();
       return;
     }
-    this.#sockets.add(socket);
-    socket.once("close", () => this.#sockets.delete(socket));
     const channel = new DaemonJsonLineChannel(socket);
+    this.#channels.add(channel);
+    socket.once("close", () => this.#channels.delete(channel));
     const unsubscribe = channel.subscribeMessage((frame) => {
       if (this.#options.silent) return;
       unsubscribe();
-      if (this.#mayConnect(frame)) this.#greet(channel, frame);
-      else refuse(channel, "UNAUTHORIZED", "The first frame names no token of this daemon");
+      const refusal = this.#hasToken(frame)
+        ? this.#options.refusal?.(frame)
+        : "The first frame names no token of this daemon";
+      if (refusal === undefined) this.#greet(channel, frame as DaemonHelloFrame);
+      else refuse(channel, "UNAUTHORIZED", refusal);
     });
   }
 
-  #mayConnect(frame: unknown): frame is DaemonHelloFrame {
+  #hasToken(frame: unknown): frame is DaemonHelloFrame {
     return (
       isRecord(frame) &&
       frame.type === "daemon/hello" &&

@@ -1,0 +1,114 @@
+import assert from "node:assert/strict";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { request } from "node:http";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { after, test } from "node:test";
+import type { ChannelSyncPage } from "@quillmoor/access-control/channels/channel-records";
+import { QuillmoorDaemonClientManager } from "@quillmoor/daemon-ipc/daemon-client-manager";
+import type { HostAnswer, HostNotice } from "../workbench/host-messages.ts";
+
+const directory = mkdtempSync(join(tmpdir(), "qm-daemon-"));
+const daemonEntry = join(directory, "entry.mjs");
+const main = new URL("./main.ts", import.meta.url).href;
+writeFileSync(daemonEntry, `import { runDaemon } from ${JSON.stringify(main)};\nawait runDaemon();\n`);
+
+let humanSession: string | undefined;
+const manager = await QuillmoorDaemonClientManager.open({
+  executable: process.execPath,
+  daemonEntry,
+  endpoint: join(directory, "d.sock"),
+  tokenPath: join(directory, "token"),
+  runtimeDirectory: directory,
+  humanAccountDirectory: join(directory, "human-account"),
+  zivExecutable: "ziv",
+  dataDirectory: directory,
+  codexExecutable: "codex",
+  codexDataDirectory: directory,
+  nativeCodexHomeDirectory: directory,
+  createHumanSession: async () => humanSession,
+});
+after(async () => {
+  await manager.shutdown();
+  rmSync(directory, { recursive: true });
+});
+
+/** Talks to the daemon as the workbench page does. */
+async function openPage() {
+  const connection = await manager.connectAppHost("page");
+  const answers = new Map<number, (answer: HostAnswer) => void>();
+  const notices: string[] = [];
+  const completed = Promise.withResolvers<void>();
+  const ready = Promise.withResolvers<{ botId: string }>();
+  connection.subscribeMessage((payload) => {
+    const message = payload as { type: string; status: { botId: string }; frame: string };
+    if (message.type === "host/status") return ready.resolve(message.status);
+    const frame = JSON.parse(message.frame) as HostAnswer | HostNotice;
+    if ("id" in frame) return answers.get(frame.id)?.(frame);
+    notices.push(frame.method);
+    if (frame.method === "turn/completed") completed.resolve();
+  });
+  let lastId = 0;
+  const ask = async (method: string, params: object): Promise<unknown> => {
+    const id = ++lastId;
+    connection.send({ type: "host/frame", hostId: "local", frame: JSON.stringify({ id, method, params }) });
+    const { result, error } = await new Promise<HostAnswer>((resolve) => answers.set(id, resolve));
+    if (error) throw new Error(error.message);
+    return result;
+  };
+  return { connection, ask, notices, completed: completed.promise, ...(await ready.promise) };
+}
+
+function session(endpoint: string, cookie: string): Promise<number | undefined> {
+  return new Promise((resolve) => {
+    request({ socketPath: endpoint, path: "/__quillmoor_account/session", headers: { cookie } }, (response) => {
+      response.resume();
+      resolve(response.statusCode);
+    }).end();
+  });
+}
+
+test("a page that its desktop has signed in writes to a bot and gets its answer", async () => {
+  const account = await manager.attachAccount("http://127.0.0.1:1", async () => {});
+  const cookies = `qm_desktop_owner=${account.browserProof}; qm_human=${account.sessionToken}`;
+  assert.equal(await session(account.endpoint, cookies), 200);
+  assert.equal(await session(account.endpoint, cookies.replace("; ", "x; ")), 401);
+
+  await assert.rejects(manager.connectAppHost("page"), { message: "Native Human identity is not ready" });
+  humanSession = "somebody else";
+  await assert.rejects(manager.connectAppHost("page"), { message: "UNAUTHORIZED: Nobody is signed in at this page" });
+  humanSession = account.sessionToken;
+
+  const page = await openPage();
+  const { id: channelId } = (await page.ask("quillmoor/channels/direct/open", { actorId: page.botId })) as {
+    id: string;
+  };
+  const text = {
+    targetActorId: page.botId,
+    content: "Good morning",
+    idempotencyKey: "1",
+    execution: { mode: "queue" },
+  };
+  const sent = await page.ask("send", text);
+  assert.deepEqual({ ...(sent as object), replayed: true }, await page.ask("send", text));
+  await page.completed;
+  const { messages } = (await page.ask("quillmoor/channels/sync", { channelId })) as ChannelSyncPage;
+  assert.deepEqual(
+    messages.map(({ text }) => text),
+    ["Good morning", 'I have read "Good morning". A real engine would get to work now.'],
+  );
+  assert.deepEqual(page.notices, ["turn/started", "turn/completed"]);
+  await assert.rejects(page.ask("assistant/provision", {}), { message: "method_not_found" });
+
+  const signedOut = new Promise((resolve) => page.connection.subscribeClose(resolve));
+  account.close();
+  assert.equal(await signedOut, null);
+  assert.equal(await session(account.endpoint, cookies), 401);
+});
+
+test("remote control is off, and says so", async () => {
+  const status = (await manager.requestRelay("status")) as Record<string, unknown>;
+  assert.equal(status.enrolled, false);
+  assert.notEqual(status.daemonProcessId, process.pid);
+  await assert.rejects(manager.requestRelay("enable"), { message: "This daemon has no relay" });
+});

@@ -1,0 +1,160 @@
+import { rmSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
+import type { DaemonJsonLineChannel } from "@quillmoor/daemon-ipc/daemon-json-line-channel";
+import type { DaemonHelloFrame, DesktopFrame, RelayRequestFrame } from "@quillmoor/daemon-ipc/frames";
+import { DaemonServer, tell } from "@quillmoor/daemon-ipc/testing/daemon-server";
+import { acquireOwnerLock } from "@quillmoor/sqlite-node/writer-lock";
+import { closeAll } from "@quillmoor/worker-owner/close-all";
+import { StandInAgent } from "../agent.ts";
+import { Conversation } from "../conversation.ts";
+import { NetworkSide } from "../network-side.ts";
+import { AccountService } from "./account-service.ts";
+import { WorkbenchPages } from "./workbench-pages.ts";
+
+/** How a daemon behaves that isn't as quick, as new or as talkative as it should be. */
+export interface DaemonBehaviour {
+  readonly buildId?: string;
+  /** How long it takes before it listens. */
+  readonly startMs?: number;
+  /** How long it takes to close, while it hangs up on everybody. */
+  readonly closeMs?: number;
+  /** Accepts connections and never says a word. */
+  readonly silent?: boolean;
+  /** What it says of remote control. */
+  readonly relayStatus?: object;
+}
+
+export interface DaemonOptions extends DaemonBehaviour {
+  readonly endpoint: string;
+  readonly runtimeDirectory: string;
+  /** The server directory. */
+  readonly accountDirectory: string;
+  readonly authToken: string;
+  readonly fingerprint: string;
+}
+
+/** How many seconds an older daemon may take to close. */
+const LOCK_RETRIES = 60;
+
+/**
+ * Takes the place of the daemon: it serves a server directory to the desktop of a profile, and goes on without it. One
+ * bot works there, for the one person at this machine.
+ */
+export class StandInDaemon {
+  readonly #options: DaemonOptions;
+  readonly #startedAt = Date.now();
+  readonly #server: DaemonServer;
+  readonly #ended = Promise.withResolvers<void>();
+  /** What has been opened, first things first. */
+  readonly #closers: (() => unknown)[] = [];
+  #accounts: AccountService | undefined;
+  #pages: WorkbenchPages | undefined;
+  #closed: Promise<void> | undefined;
+
+  /** Waits for an older daemon of the same profile to end. */
+  static async start(options: DaemonOptions): Promise<StandInDaemon> {
+    const daemon = new StandInDaemon(options);
+    try {
+      await daemon.#open();
+      return daemon;
+    } catch (error) {
+      await daemon.close();
+      throw error;
+    }
+  }
+
+  private constructor(options: DaemonOptions) {
+    this.#options = options;
+    // Whoever doesn't ask hears of no failure.
+    this.#ended.promise.catch(() => {});
+    this.#server = new DaemonServer({
+      authToken: options.authToken,
+      daemonFingerprint: options.fingerprint,
+      buildId: options.buildId,
+      silent: options.silent,
+      refusal: (hello) =>
+        hello.role === "app-host" && !this.#pages?.maySee(hello) ? "Nobody is signed in at this page" : undefined,
+      serve: (channel, hello) => this.#serve(channel, hello),
+      stop: () => void this.close(),
+    });
+  }
+
+  /** Done once it has closed, whoever asked for that; fails with what it can't go on after. */
+  get ended(): Promise<void> {
+    return this.#ended.promise;
+  }
+
+  close(): Promise<void> {
+    this.#closed ??= this.#close();
+    return this.#closed;
+  }
+
+  async #open(): Promise<void> {
+    const { endpoint, runtimeDirectory, accountDirectory, startMs = 0 } = this.#options;
+    const lock = join(runtimeDirectory, "quillmoor-daemon.lock");
+    this.#closers.push(await acquireOwnerLock(lock, { retries: LOCK_RETRIES }));
+    const accountEndpoint = join(dirname(endpoint), "account.sock");
+    // A daemon that was killed leaves its sockets behind.
+    for (const socket of [endpoint, accountEndpoint]) rmSync(socket, { force: true });
+    // The desktop takes a free endpoint for a stopped daemon, so all the rest is closed before.
+    this.#closers.push(() => this.#server.close());
+
+    const fail = (error: unknown) => this.#ended.reject(error);
+    const agent = new StandInAgent(join(accountDirectory, "engine-host.jsonl"), (turn, phase) =>
+      this.#pages?.tellTurn(turn, phase),
+    );
+    const network = await NetworkSide.open(accountDirectory, agent.host, { onFailure: fail });
+    this.#closers.push(() => network.close());
+    const conversation = await Conversation.open(network);
+    const pages = new WorkbenchPages(network, conversation, agent);
+    this.#pages = pages;
+
+    const stop = new AbortController();
+    const working = agent.work(network.collaboration, conversation.bot, stop.signal);
+    working.catch(fail);
+    this.#closers.push(() => {
+      stop.abort();
+      return working;
+    });
+    const accounts = new AccountService(network, accountEndpoint, (session) => pages.signOut(session));
+    this.#accounts = accounts;
+    this.#closers.push(() => accounts.close());
+    await accounts.listen();
+    await pause(startMs);
+    await this.#server.listen(endpoint);
+  }
+
+  async #close(): Promise<void> {
+    this.#server.turnAway();
+    await pause(this.#options.closeMs ?? 0);
+    try {
+      await closeAll(this.#closers.reverse());
+      this.#ended.resolve();
+    } catch (error) {
+      this.#ended.reject(error);
+    }
+  }
+
+  #serve(channel: DaemonJsonLineChannel, hello: DaemonHelloFrame): void {
+    if (hello.role === "app-host") {
+      this.#pages?.connect(channel, hello);
+      return;
+    }
+    channel.subscribeMessage((received) => {
+      const frame = received as DesktopFrame;
+      if (frame.type === "account/attach") this.#accounts?.attach(channel).catch(() => channel.close());
+      if (frame.type === "relay/request") this.#answerRelay(channel, frame);
+    });
+  }
+
+  #answerRelay(channel: DaemonJsonLineChannel, { id, action }: RelayRequestFrame): void {
+    if (action !== "status") {
+      tell(channel, { type: "relay/response", id, ok: false, error: "This daemon has no relay" });
+      return;
+    }
+    const status = { enrolled: false, ...this.#options.relayStatus };
+    const result = { ...status, daemonProcessId: process.pid, daemonStartedAt: this.#startedAt };
+    tell(channel, { type: "relay/response", id, ok: true, result });
+  }
+}

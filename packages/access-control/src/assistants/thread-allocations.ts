@@ -1,5 +1,5 @@
 import { parseConversationRef } from "@quillmoor/appserver-protocol/collaboration";
-import type { ThreadAccessPolicy } from "../identity/permissions/thread-access.ts";
+import { recordPolicy } from "../identity/permissions/thread-access.ts";
 import type { ThreadRelation } from "../orchestration/threads/thread-relations.ts";
 import { type AssistantThreadCore, fail, type ThreadOperationRow, threadText } from "./thread-core.ts";
 
@@ -41,20 +41,8 @@ export function recordAllocation(core: AssistantThreadCore, allocation: Assistan
 }
 
 function keepPrivate(core: AssistantThreadCore, serverId: string, threadId: string, ownerId: string): void {
-  const policy = core
-    .sql<Pick<ThreadAccessPolicy, "creatorActorId" | "accessMode">>(`
-      SELECT creator_actor_id AS creatorActorId, access_mode AS accessMode FROM thread_access
-      WHERE server_id = ? AND thread_id = ?`)
-    .get(serverId, threadId);
-  if (!policy) {
-    core
-      .sql(`
-        INSERT INTO thread_access (server_id, thread_id, creator_actor_id, access_mode, revision, updated_at)
-        VALUES (?, ?, ?, 'private', 1, ?)`)
-      .run(serverId, threadId, ownerId, core.service.now());
-  } else if (policy.creatorActorId !== ownerId || policy.accessMode !== "private") {
-    conflict();
-  }
+  const policy = recordPolicy(core.database, serverId, threadId, ownerId, "private", core.service.now());
+  if (policy.creatorActorId !== ownerId || policy.accessMode !== "private") conflict();
 }
 
 function register(core: AssistantThreadCore, relation: AssistantThreadAllocation["relation"], ownerId: string): void {

@@ -5,9 +5,9 @@ import type { ActorCore, BindingRow } from "./actor-core.ts";
 
 /** The actor that a login identity belongs to. Looks only: it never registers anyone. */
 export function findHuman(core: ActorCore, identity: LoginIdentity): ActorRecord | null {
-  const binding = principalKey(identity);
-  const row = core.permissions.get(permissionKey("binding", binding), () =>
-    core.sql<BindingRow>("SELECT binding, actor_id FROM actor_bindings WHERE binding = ?").get(binding),
+  const bindingKey = principalKey(identity);
+  const row = core.permissions.get(permissionKey("binding", bindingKey), () =>
+    core.sql<BindingRow>("SELECT binding, actor_id FROM actor_bindings WHERE binding = ?").get(bindingKey),
   );
   return row ? core.get(row.actor_id) : null;
 }
@@ -22,6 +22,6 @@ export function bindings(core: ActorCore, actorId: string): LoginIdentity[] {
 }
 
 /** Ties a login identity to an actor, inside a write. */
-export function insertBinding(core: ActorCore, binding: string, actorId: string): void {
-  core.sql("INSERT INTO actor_bindings (binding, actor_id) VALUES (?, ?)").run(binding, actorId);
+export function insertBinding(core: ActorCore, bindingKey: string, actorId: string): void {
+  core.sql("INSERT INTO actor_bindings (binding, actor_id) VALUES (?, ?)").run(bindingKey, actorId);
 }

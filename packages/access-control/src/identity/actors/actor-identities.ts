@@ -38,7 +38,7 @@ export function resolveHuman(core: ActorCore, verified: unknown): ActorContext |
 /** Adds a verified login identity to a signed-in human; false when it was theirs already. */
 export function bindHuman(core: ActorCore, owner: ActorContext, verified: unknown): boolean {
   const principal = parsePrincipal(verified);
-  const binding = principalKey(principal);
+  const bindingKey = principalKey(principal);
   const added = core.write(() => {
     if (!isCurrentHuman(core, owner) || principal.expiresAt <= core.now()) {
       throw new Error("Human verification required");
@@ -47,9 +47,9 @@ export function bindHuman(core: ActorCore, owner: ActorContext, verified: unknow
     if (holder && holder.id !== owner.actorId) throw new Error("Identity already belongs to another human");
     if (holder) return false;
     if (bindings(core, owner.actorId).length >= MAX_LOGIN_IDENTITIES) throw new Error("Too many login identities");
-    claimByHuman(core, owner.actorId, binding);
-    insertBinding(core, binding, owner.actorId);
-    core.audit(owner.actorId, owner.actorId, "bind-identity", binding);
+    claimByHuman(core, owner.actorId, bindingKey);
+    insertBinding(core, bindingKey, owner.actorId);
+    core.audit(owner.actorId, owner.actorId, "bind-identity", bindingKey);
     return true;
   });
   if (added) notify(core.identityListeners, [owner.actorId]);
@@ -58,15 +58,15 @@ export function bindHuman(core: ActorCore, owner: ActorContext, verified: unknow
 
 /** Takes a login identity from a signed-in human, and with it every context the human had. */
 export function unbindHuman(core: ActorCore, owner: ActorContext, identity: LoginIdentity): void {
-  const binding = principalKey(identity);
+  const bindingKey = principalKey(identity);
   core.write(() => {
     if (!isCurrentHuman(core, owner) || findHuman(core, identity)?.id !== owner.actorId) {
       throw new Error("Human verification required");
     }
     if (bindings(core, owner.actorId).length <= 1) throw new Error("Cannot remove the last login identity");
-    core.sql("DELETE FROM actor_bindings WHERE binding = ?").run(binding);
+    core.sql("DELETE FROM actor_bindings WHERE binding = ?").run(bindingKey);
     core.sql("UPDATE actors SET generation = generation + 1 WHERE id = ?").run(owner.actorId);
-    core.audit(owner.actorId, owner.actorId, "unbind-identity", binding);
+    core.audit(owner.actorId, owner.actorId, "unbind-identity", bindingKey);
   });
   notify(core.identityListeners, [owner.actorId]);
 }

@@ -21,13 +21,13 @@ interface ReservationRow {
 export function reserveHuman(core: ActorCore, request: HumanReservation): ActorRecord {
   if (core.projected || !core.reservationsAvailable) throw new Error("Human reservation requires storage Worker");
   if (!isReservation(request)) throw new Error("Invalid human reservation");
-  const { binding: identity, loginProvider, alias } = request;
-  const binding = principalKey(identity);
+  const { binding, loginProvider, alias } = request;
+  const bindingKey = principalKey(binding);
   return core.write(() => {
-    const human = findHuman(core, identity);
+    const human = findHuman(core, binding);
     if (human) return human;
-    const known = reservationOf(core, binding);
-    if (!known) return createPlaceholder(core, binding, loginProvider, alias);
+    const known = reservationOf(core, bindingKey);
+    if (!known) return createPlaceholder(core, bindingKey, loginProvider, alias);
     if (known.login_provider !== loginProvider || known.alias !== alias || known.state !== "pending") {
       throw new Error("Human reservation conflict");
     }
@@ -80,19 +80,19 @@ export function claimAtLogin(core: ActorCore, principal: VerifiedPrincipal): Act
   const known = core
     .sql<ReservationRow>("SELECT * FROM actor_human_reservations WHERE login_provider = ? AND alias = ?")
     .all(principal.provider, claim.alias);
-  const binding = claim.binding && principalKey(claim.binding);
-  const reservation = known.find((row) => row.binding === binding);
+  const bindingKey = claim.binding && principalKey(claim.binding);
+  const reservation = known.find((row) => row.binding === bindingKey);
   if (reservation && reservation.state !== "pending") throw new Error("Human reservation retired");
   if (reservation) return becomePerson(core, reservation, principal);
-  if (binding ? known.some((row) => row.state === "pending") : known.length > 0) {
+  if (bindingKey ? known.some((row) => row.state === "pending") : known.length > 0) {
     throw new Error("Current directory evidence required for human reservation");
   }
   return null;
 }
 
 /** Inside the write that binds an identity to a signed-in human: a reservation of it passes to that human. */
-export function claimByHuman(core: ActorCore, ownerId: string, binding: string): void {
-  const reservation = core.reservationsAvailable ? reservationOf(core, binding) : undefined;
+export function claimByHuman(core: ActorCore, ownerId: string, bindingKey: string): void {
+  const reservation = core.reservationsAvailable ? reservationOf(core, bindingKey) : undefined;
   if (!reservation) return;
   if (reservation.state === "claimed" && reservation.actor_id === ownerId) return;
   if (reservation.state !== "pending") throw new Error("Human reservation retired");
@@ -105,7 +105,7 @@ export function claimByHuman(core: ActorCore, ownerId: string, binding: string):
   // In this order: the reservation refers to the placeholder until it names the owner.
   core
     .sql("UPDATE actor_human_reservations SET actor_id = ?, state = 'claimed' WHERE binding = ?")
-    .run(ownerId, binding);
+    .run(ownerId, bindingKey);
   core.sql("DELETE FROM actor_channel_reads WHERE actor_id = ?").run(placeholderId);
   core.sql("DELETE FROM actor_channel_members WHERE actor_id = ?").run(placeholderId);
   core.sql("DELETE FROM actors WHERE id = ?").run(placeholderId);
@@ -132,18 +132,18 @@ function isReservation(request: HumanReservation | undefined): boolean {
   );
 }
 
-function reservationOf(core: ActorCore, binding: string): ReservationRow | undefined {
-  return core.sql<ReservationRow>("SELECT * FROM actor_human_reservations WHERE binding = ?").get(binding);
+function reservationOf(core: ActorCore, bindingKey: string): ReservationRow | undefined {
+  return core.sql<ReservationRow>("SELECT * FROM actor_human_reservations WHERE binding = ?").get(bindingKey);
 }
 
-function createPlaceholder(core: ActorCore, binding: string, loginProvider: string, alias: string): ActorRecord {
+function createPlaceholder(core: ActorCore, bindingKey: string, loginProvider: string, alias: string): ActorRecord {
   const placeholder = core.insert("human", alias, false, null);
   core
     .sql(`
       INSERT INTO actor_human_reservations (binding, actor_id, login_provider, alias, created_at, state)
       VALUES (?, ?, ?, ?, ?, 'pending')`)
-    .run(binding, placeholder.id, loginProvider, alias, placeholder.createdAt);
-  core.audit("trusted-directory", placeholder.id, "reserve-human", binding);
+    .run(bindingKey, placeholder.id, loginProvider, alias, placeholder.createdAt);
+  core.audit("trusted-directory", placeholder.id, "reserve-human", bindingKey);
   return placeholder;
 }
 
@@ -164,14 +164,14 @@ function directoryClaim(core: ActorCore, principal: VerifiedPrincipal): Reservat
 
 /** The placeholder becomes the person who signs in, who can then be reached under both identities. */
 function becomePerson(core: ActorCore, reservation: ReservationRow, principal: VerifiedPrincipal): ActorRecord {
-  const { actor_id: id, binding } = reservation;
-  if (!isUntouched(core, core.get(id)) || findHuman(core, parsePrincipalKey(binding))) {
+  const { actor_id: id, binding: bindingKey } = reservation;
+  if (!isUntouched(core, core.get(id)) || findHuman(core, parsePrincipalKey(bindingKey))) {
     throw new Error("Human reservation conflict");
   }
-  insertBinding(core, binding, id);
+  insertBinding(core, bindingKey, id);
   // Still the first generation: no context of a placeholder was ever valid.
   core.sql("UPDATE actors SET enabled = 1, display_name = ? WHERE id = ?").run(actorName(principal.displayName), id);
-  core.sql("UPDATE actor_human_reservations SET state = 'claimed' WHERE binding = ?").run(binding);
+  core.sql("UPDATE actor_human_reservations SET state = 'claimed' WHERE binding = ?").run(bindingKey);
   core.audit("verified-provider", id, "claim-human", principalKey(principal));
   return core.get(id)!;
 }

@@ -70,9 +70,9 @@ export class MembershipStore {
   }
 
   membership(identity: LoginIdentity): Membership | null {
-    const binding = principalKey(identity);
-    const row = this.#permissions.get(permissionKey("member", binding), () =>
-      this.#scope.sql<MemberRow>("SELECT binding, role, enabled FROM members WHERE binding = ?").get(binding),
+    const bindingKey = principalKey(identity);
+    const row = this.#permissions.get(permissionKey("member", bindingKey), () =>
+      this.#scope.sql<MemberRow>("SELECT binding, role, enabled FROM members WHERE binding = ?").get(bindingKey),
     );
     return membershipOf(row);
   }
@@ -112,15 +112,15 @@ export class MembershipStore {
   }
 
   set(identity: LoginIdentity, role: MembershipRole, enabled: boolean, operator: string): void {
-    const binding = validBinding(identity);
+    const bindingKey = validBindingKey(identity);
     if (!isChange(role, enabled, operator)) throw new Error("Invalid membership change");
     this.#write(() => {
       this.#scope
         .sql(`
           INSERT INTO members (binding, role, enabled) VALUES (?, ?, ?)
           ON CONFLICT (binding) DO UPDATE SET role = excluded.role, enabled = excluded.enabled`)
-        .run(binding, role, Number(enabled));
-      this.#audit(operator, binding, JSON.stringify({ role, enabled }));
+        .run(bindingKey, role, Number(enabled));
+      this.#audit(operator, bindingKey, JSON.stringify({ role, enabled }));
     });
   }
 
@@ -144,11 +144,11 @@ export class MembershipStore {
     this.#write(() => {
       const alias = firstMember();
       if (!alias) return;
-      const [binding, aliasBinding] = [principalKey(principal), principalKey(alias)];
-      this.#addMember(binding, this.role(alias)!);
+      const [bindingKey, aliasKey] = [principalKey(principal), principalKey(alias)];
+      this.#addMember(bindingKey, this.role(alias)!);
       // No revocation: the same person goes on under the new subject, and what was sealed for them stays good.
-      this.#scope.sql("UPDATE members SET enabled = 0 WHERE binding = ?").run(aliasBinding);
-      this.#audit("verified-provider", binding, `bind-legacy-alias:${aliasBinding}`);
+      this.#scope.sql("UPDATE members SET enabled = 0 WHERE binding = ?").run(aliasKey);
+      this.#audit("verified-provider", bindingKey, `bind-legacy-alias:${aliasKey}`);
     });
   }
 
@@ -168,7 +168,7 @@ export class MembershipStore {
   importBindings(source: string, identities: readonly LoginIdentity[]): void {
     if (this.#scope.sql("SELECT 1 FROM access_imports WHERE source = ?").get(source)) return;
     this.#write(() => {
-      for (const identity of identities) this.#addMember(validBinding(identity), "member");
+      for (const identity of identities) this.#addMember(validBindingKey(identity), "member");
       this.#scope.sql("INSERT INTO access_imports (source) VALUES (?)").run(source);
       this.#audit("local-operator", source, "legacy-membership-import");
     });
@@ -194,16 +194,16 @@ export class MembershipStore {
     permissionWrite(this.#scope, this.#permissions, this.#changes, action);
   }
 
-  #addMember(binding: string, role: MembershipRole): void {
+  #addMember(bindingKey: string, role: MembershipRole): void {
     this.#scope
       .sql("INSERT INTO members (binding, role, enabled) VALUES (?, ?, 1) ON CONFLICT (binding) DO NOTHING")
-      .run(binding, role);
+      .run(bindingKey, role);
   }
 
-  #audit(operator: string, binding: string, action: string): void {
+  #audit(operator: string, subject: string, action: string): void {
     this.#scope
       .sql("INSERT INTO access_audit (at, operator, binding, action) VALUES (?, ?, ?, ?)")
-      .run(Date.now(), operator, binding, action);
+      .run(Date.now(), operator, subject, action);
   }
 
   *#permissionRows(): PermissionRows {
@@ -217,7 +217,7 @@ function membershipOf(row: { role: MembershipRole; enabled: number } | undefined
 }
 
 /** The binding key of an identity that keeps the rules of a verified principal, which here has no name or expiry. */
-function validBinding(identity: LoginIdentity): string {
+function validBindingKey(identity: LoginIdentity): string {
   return principalKey(parsePrincipal({ ...identity, displayName: identity.subject, expiresAt: 0 }));
 }
 

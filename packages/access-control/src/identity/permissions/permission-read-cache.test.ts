@@ -88,7 +88,7 @@ test("the budget counts entries and the bytes of their JSON text, and both limit
 test("a projection that may be switched off at its budget reads the database from then on", () => {
   const owner = newOwner();
   const rows: Record<string, unknown> = { a: 1, b: 1 };
-  const options = { owner, entries: 2, offAtBudget: true };
+  const options = { owner, entries: 2, dispensable: true };
   const [reloaded, seeded] = [project(rows, options), project(rows, options)];
   seeded.seedMissing("c", 1);
   assert.deepEqual([reloaded.get("a", direct), seeded.get("a", direct)], [1, direct()]);
@@ -103,6 +103,24 @@ test("a projection that may be switched off at its budget reads the database fro
     [direct(), direct(), 1],
   );
   assert.equal(project({ ...rows, c: 1 }, options).get("a", direct), direct());
+});
+
+test("a reload that fails closes what must not be read alone, and switches off what can be read row by row", () => {
+  const owner = newOwner();
+  let fails = false;
+  const load = () => {
+    if (fails) throw new Error("disk I/O error");
+    return [["a", "from memory"]] as const;
+  };
+  const actors = new PermissionReadCache(load, { owner });
+  const conversations = new PermissionReadCache(load, { owner, dispensable: true });
+  fails = true;
+  assert.throws(() => withPermissionWrite(() => {}, actors), { message: "disk I/O error" });
+  assert.throws(() => actors.get("a", direct), { message: "Permission projection is unavailable" });
+  assert.equal(conversations.get("a", direct), direct());
+  fails = false;
+  withPermissionWrite(() => {}, actors);
+  assert.deepEqual([actors.get("a", direct), conversations.get("a", direct)], ["from memory", direct()]);
 });
 
 test("a write may not go on after it has returned, and no projection is built during one", () => {

@@ -9,8 +9,11 @@ export interface PermissionReadOptions {
   readonly owner?: SqlDatabase | undefined;
   readonly entries?: number;
   readonly bytes?: number;
-  /** For tables that grow for as long as the server lives: at its budget the projection is switched off for good. */
-  readonly offAtBudget?: boolean;
+  /**
+   * For tables that grow for as long as the server lives: at its budget, and after a reload that failed, the projection
+   * is switched off for good.
+   */
+  readonly dispensable?: boolean;
 }
 
 /** All rows of one store's permission tables, by the key under which the store reads them. */
@@ -61,7 +64,7 @@ function republish(): void {
       projection.publish(staged[index]!);
     });
   } catch (error) {
-    for (const projection of pending) projection.invalidate();
+    for (const projection of pending) projection.withdraw();
     throw error;
   }
 }
@@ -75,7 +78,7 @@ export class PermissionReadCache {
   #enabled: boolean;
   readonly #maxEntries: number;
   readonly #maxBytes: number;
-  readonly #offAtBudget: boolean;
+  readonly #dispensable: boolean;
   readonly #group: Set<PermissionReadCache>;
   /** The last published name revision of each session actor; it outlives reloads. */
   readonly #nameRevisions = new Map<string, number>();
@@ -90,7 +93,7 @@ export class PermissionReadCache {
     this.#enabled = options.enabled ?? true;
     this.#maxEntries = options.entries ?? MAX_ENTRIES;
     this.#maxBytes = options.bytes ?? MAX_BYTES;
-    this.#offAtBudget = options.offAtBudget ?? false;
+    this.#dispensable = options.dispensable ?? false;
     if (this.#enabled) this.publish(this.stage());
     this.#group = (options.owner && groups.get(options.owner)) ?? new Set();
     if (!this.#enabled) return;
@@ -139,11 +142,6 @@ export class PermissionReadCache {
     this.#nameRevisions.set(id, revision);
   }
 
-  /** Whether it is the only projection that a write through it reloads. */
-  get standsAlone(): boolean {
-    return this.#group.size === 1 && this.#group.has(this);
-  }
-
   close(): void {
     this.#closed = true;
     this.invalidate();
@@ -152,7 +150,7 @@ export class PermissionReadCache {
     this.#group.delete(this);
   }
 
-  /** What a write through this projection has to reload. For `withPermissionWrite`, like the three below. */
+  /** What a write through this projection has to reload. For `withPermissionWrite`, like the four below. */
   ownerProjections(): Iterable<PermissionReadCache> {
     return this.#group;
   }
@@ -187,9 +185,15 @@ export class PermissionReadCache {
     this.#bytes = 0;
   }
 
+  /** Nothing is served from memory after a reload that failed. */
+  withdraw(): void {
+    this.invalidate();
+    if (this.#dispensable) this.#enabled = false;
+  }
+
   /** Either this is an error or every later read goes to the database. */
   #refuseBudget(): void {
-    if (!this.#offAtBudget) throw budgetExceeded();
+    if (!this.#dispensable) throw budgetExceeded();
     this.#enabled = false;
   }
 }

@@ -134,12 +134,12 @@ test("spaces narrow what may be read, and their changes are passed on", () => {
   assert.equal(left, true);
 });
 
-test("what another thread records is published before it is read, and never overwritten unseen", (context) => {
+test("what another thread records counts at once, published or not, and is never overwritten unseen", (context) => {
   const server = openTestServerFile(context);
   const { access, actors, ann } = openAccess({}, server);
   const writer = new ThreadAccessStore(server.connect(), actors, { projection: false });
   for (const threadId of ["t", "t2"]) writer.created("s", threadId, ann, "private");
-  assert.equal(access.allows("s", "t"), true, "not published yet");
+  assert.equal(access.allows("s", "t"), false, "not published yet");
   access.acceptCreated(writer.read("s", "t"));
   access.created("s", "t2", null, "shared");
   assert.equal(access.allows("s", "t2"), false, "the first record wins");

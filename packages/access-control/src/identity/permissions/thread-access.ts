@@ -1,6 +1,8 @@
+import type { ConversationRef } from "@quillmoor/appserver-protocol/collaboration";
 import { isText, isWholeNumber } from "@quillmoor/encoding/value-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import { changed, type SqlDatabase } from "@quillmoor/sql/contract";
+import { preparedOnce } from "@quillmoor/sql/statements";
 import { closeAllSync } from "@quillmoor/worker-owner/close-all";
 import type { ActorStore } from "../actors/actor-store.ts";
 import { notify, subscribe } from "./listeners.ts";
@@ -86,7 +88,7 @@ export class ThreadAccessStore {
         enabled: options.projection !== false,
         owner: options.permissionOwner,
         // Conversations are never deleted; a server has to start with any number of them.
-        offAtBudget: true,
+        dispensable: true,
       });
     } catch (error) {
       this.#scope.close();
@@ -104,7 +106,9 @@ export class ThreadAccessStore {
     if (!isText(serverId, { max: 4096 }) || !isText(threadId, { max: 4096 })) {
       throw new ThreadAccessError(INVALID, "Invalid conversation");
     }
-    const row = this.#permissions.get(permissionKey(serverId, threadId), () => this.#stored(serverId, threadId));
+    const stored = () => storedPolicy(this.#scope.database, serverId, threadId);
+    // What the projection doesn't know may be a private conversation that another thread has just recorded.
+    const row = this.#permissions.get(permissionKey(serverId, threadId), stored) ?? stored();
     return row ? { ...row } : { serverId, threadId, creatorActorId: null, accessMode: "shared", revision: 0 };
   }
 
@@ -141,28 +145,12 @@ export class ThreadAccessStore {
   created(serverId: string, threadId: string, context?: ActorContext | null, mode: ThreadAccessMode = "shared"): void {
     if (this.read(serverId, threadId).revision > 0) return;
     const creator = this.#currentHuman(context);
-    const record = () => {
-      // Another thread may have been first.
-      if (this.#stored(serverId, threadId)) return;
-      // Without a row it would read as shared, against its creator's wish.
-      if (!isAccessMode(mode) || (mode === "private" && creator === null)) throw invalidPolicy();
-      this.#scope
-        .sql(`
-          INSERT INTO thread_access (server_id, thread_id, creator_actor_id, access_mode, revision, updated_at)
-          VALUES (?, ?, ?, ?, 1, ?)
-          ON CONFLICT (server_id, thread_id) DO NOTHING`)
-        .run(serverId, threadId, creator, mode, Date.now());
-    };
-    if (this.#permissions.standsAlone && !this.#scope.database.inTransaction) {
-      // One more conversation doesn't take the reading of all others again, for which this thread would stand still.
-      record();
-      this.acceptCreated(this.#stored(serverId, threadId)!);
-    } else {
-      withPermissionWrite(record, this.#permissions);
-    }
+    // Without a row it would read as shared, against its creator's wish.
+    if (!isAccessMode(mode) || (mode === "private" && creator === null)) throw invalidPolicy();
+    recordPolicy(this.#scope.database, serverId, threadId, creator, mode, Date.now());
   }
 
-  /** Publishes a new policy that another thread has committed, before anyone hears of the conversation. */
+  /** Takes a new policy that another thread has committed into memory, so that reads needn't look it up. */
   acceptCreated({ serverId, threadId, creatorActorId, accessMode, revision }: ThreadAccessPolicy): void {
     const row: ThreadAccessPolicy = { serverId, threadId, creatorActorId, accessMode, revision };
     this.#permissions.seedMissing(permissionKey(serverId, threadId), row);
@@ -221,11 +209,6 @@ export class ThreadAccessStore {
     return policy;
   }
 
-  #stored(serverId: string, threadId: string): ThreadAccessPolicy | undefined {
-    const select = `${SELECT_POLICIES} WHERE server_id = ? AND thread_id = ?`;
-    return this.#scope.sql<ThreadAccessPolicy>(select).get(serverId, threadId);
-  }
-
   #isCreator(policy: ThreadAccessPolicy, context: ActorContext | null | undefined): boolean {
     return !!context && context.actorId === policy.creatorActorId && this.#actors.isCurrent(context);
   }
@@ -246,6 +229,40 @@ const SELECT_POLICIES = `
   SELECT server_id AS serverId, thread_id AS threadId, creator_actor_id AS creatorActorId, access_mode AS accessMode,
     revision
   FROM thread_access`;
+
+function storedPolicy(database: SqlDatabase, serverId: string, threadId: string): ThreadAccessPolicy | undefined {
+  const select = `${SELECT_POLICIES} WHERE server_id = ? AND thread_id = ?`;
+  return preparedOnce<ThreadAccessPolicy>(database, select).get(serverId, threadId);
+}
+
+/** Records who may read a new conversation, unless that is recorded already. Answers what counts. */
+export function recordPolicy(
+  database: SqlDatabase,
+  serverId: string,
+  threadId: string,
+  creatorActorId: string | null,
+  accessMode: ThreadAccessMode,
+  now: number,
+): ThreadAccessPolicy {
+  preparedOnce(
+    database,
+    `INSERT INTO thread_access (server_id, thread_id, creator_actor_id, access_mode, revision, updated_at)
+     VALUES (?, ?, ?, ?, 1, ?)
+     ON CONFLICT (server_id, thread_id) DO NOTHING`,
+  ).run(serverId, threadId, creatorActorId, accessMode, now);
+  return storedPolicy(database, serverId, threadId)!;
+}
+
+/** Records a conversation that came out of another one: it takes its creator, and never its access mode. */
+export function recordChildPolicy(
+  database: SqlDatabase,
+  parent: ConversationRef,
+  child: ConversationRef,
+  now: number,
+): ThreadAccessPolicy {
+  const creator = storedPolicy(database, parent.serverId, parent.threadId)?.creatorActorId ?? null;
+  return recordPolicy(database, child.serverId, child.threadId, creator, "shared", now);
+}
 
 function isAccessMode(mode: unknown): mode is ThreadAccessMode {
   return mode === "shared" || mode === "private";

@@ -1,6 +1,6 @@
 import { changed, type SqlDatabase } from "@quillmoor/sql/contract";
 import { preparedOnce } from "@quillmoor/sql/statements";
-import type { ThreadAccessPolicy } from "../../identity/permissions/thread-access.ts";
+import { recordChildPolicy } from "../../identity/permissions/thread-access.ts";
 import { acknowledge, pendingAcks } from "../threads/orchestration-acks.ts";
 import { notificationAuthorityIdSql } from "../threads/parent-notices.ts";
 import { threadIds } from "../threads/runtime-views.ts";
@@ -17,22 +17,8 @@ export const runtimeThreads: RuntimeOperations<
   | "pendingAcks"
   | "acknowledge"
 > = {
-  /** The child takes its parent's creator and never its access mode; access that the child has already stays. */
   inheritChildCreator: ({ database }, { parent, child }) =>
-    database.transaction(() => {
-      preparedOnce(
-        database,
-        `INSERT INTO thread_access (server_id, thread_id, creator_actor_id, access_mode, revision, updated_at)
-         VALUES (?, ?, (SELECT creator_actor_id FROM thread_access WHERE server_id = ? AND thread_id = ?), 'shared', 1, ?)
-         ON CONFLICT DO NOTHING`,
-      ).run(child.serverId, child.threadId, parent.serverId, parent.threadId, Date.now());
-      return preparedOnce<ThreadAccessPolicy>(
-        database,
-        `SELECT server_id AS serverId, thread_id AS threadId, creator_actor_id AS creatorActorId,
-           access_mode AS accessMode, revision
-         FROM thread_access WHERE server_id = ? AND thread_id = ?`,
-      ).get(child.serverId, child.threadId)!;
-    }),
+    database.transaction(() => recordChildPolicy(database, parent, child, Date.now())),
 
   /** Succeeds once per operation, so that a repeated older title never replaces a newer one. */
   claimTitleWrite: ({ database }, { operationId }) =>

@@ -5,8 +5,15 @@ import {
   identityWriteMethods,
 } from "@quillmoor/access-control/identity/fenced-writes/identity-write-owner";
 import { localAccountPasswordUpgrade } from "@quillmoor/access-control/identity/logins/local-account-password-upgrade";
+import {
+  type AccessAuditEntry,
+  type ActorMemberRow,
+  type MemberRow,
+  MembershipStore,
+} from "@quillmoor/access-control/identity/permissions/membership-store";
 import { orchestrationRuntimeOwnerMethods } from "@quillmoor/access-control/orchestration/storage/orchestration-runtime-owner-methods";
 import { serverSpacesOwnerMethods } from "@quillmoor/access-control/spaces/server-spaces-owner-methods";
+import { projectModelCatalog } from "@quillmoor/model-usage-policy/project-models";
 import {
   CapabilityBindings,
   type CapabilityBindingsSnapshot,
@@ -15,13 +22,14 @@ import {
 import type { ServerDatabaseOwner } from "@quillmoor/storage-node/types";
 import { ThreadNoteStore, type ThreadNoteUpdate } from "@quillmoor/thread-summary/thread-note-store";
 import { closeAll } from "@quillmoor/worker-owner/close-all";
+import { filterGatewayModelCatalog } from "./gateway-model-catalog.ts";
 
 export interface ServerCoreDomainOptions {
   /** Without it nobody can administer actors; all else works. */
   readonly identityFence?: Pick<CommitFence, "pass"> | undefined;
 }
 
-/** What the server-core worker serves from its server database, beside the storage methods. */
+/** All that the server-core worker serves beside the storage methods. */
 export function serverCoreDomains(owner: ServerDatabaseOwner, { identityFence }: ServerCoreDomainOptions) {
   const { database } = owner;
   const notes = new ThreadNoteStore(owner);
@@ -31,6 +39,7 @@ export function serverCoreDomains(owner: ServerDatabaseOwner, { identityFence }:
   });
   const orchestration = orchestrationRuntimeOwnerMethods(owner);
   const spaces = serverSpacesOwnerMethods(owner);
+  const memberships = new MembershipStore(owner, { permissionProjection: false });
   const findConversationOwner = database.prepare<ConversationOwner>(`
     SELECT server_id AS serverId, owner_actor_id AS ownerActorId
     FROM quillmoor_thread_relations WHERE thread_id = ?`);
@@ -45,8 +54,21 @@ export function serverCoreDomains(owner: ServerDatabaseOwner, { identityFence }:
       applyCapabilityBinding: (write: CapabilityBindingWrite): void => bindings.apply(write),
       readConversationOwner: (threadId: string): ConversationOwner | null =>
         findConversationOwner.get(threadId) ?? null,
+      listInstanceMemberships: (): { members: MemberRow[]; actors: ActorMemberRow[] } => ({
+        members: memberships.list(),
+        actors: memberships.listActors(),
+      }),
+      readInstanceAccessAudit: (): { events: AccessAuditEntry[] } => ({ events: memberships.audit() }),
+      projectModelCatalog,
+      filterGatewayModelCatalog,
     },
     close: () =>
-      closeAll([() => orchestration.close(), () => identities.close(), () => bindings.close(), () => notes.close()]),
+      closeAll([
+        () => memberships.close(),
+        () => orchestration.close(),
+        () => identities.close(),
+        () => bindings.close(),
+        () => notes.close(),
+      ]),
   };
 }

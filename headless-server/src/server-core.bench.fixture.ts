@@ -2,12 +2,8 @@
 import { parentPort, workerData } from "node:worker_threads";
 import "@quillmoor/access-control/channels/communication-extension";
 import "@quillmoor/access-control/identity/fenced-writes/commit-fence";
-import "@quillmoor/access-control/identity/permissions/membership-store";
-import "@quillmoor/model-usage-policy/project-models";
 import "@quillmoor/storage-node/owner-entry";
 import { openServerDatabase } from "@quillmoor/storage-node/server-database";
-import "@quillmoor/worker-owner/close-all";
-import "./gateway-model-catalog.ts";
 import "./server-core-domains.ts";
 
 const owner = await openServerDatabase(workerData.directory);

@@ -76,19 +76,19 @@ export function openDesktopClientDatabase(directory: string): ManagedDatabase {
 }
 
 /** Takes in each older file once. The files stay for manual recovery, but their own stores can't open them any more. */
-export function importLegacyDesktopClientStorage(directory: string, target: DatabaseSync, now = Date.now): void {
+function importLegacyDesktopClientStorage(directory: string, target: DatabaseSync): void {
   for (const source of LEGACY_DESKTOP_CLIENT_SOURCES) {
     const path = join(directory, source.file);
     // Looked at first, because opening it would create it.
-    if (existsSync(path)) namingFile(path, () => importSource(path, source, target, now));
+    if (existsSync(path)) namingFile(path, () => importSource(path, source, target));
   }
 }
 
-function importSource(path: string, source: LegacySource, target: DatabaseSync, now: () => number): void {
+function importSource(path: string, source: LegacySource, target: DatabaseSync): void {
   const older = openUnlessRetired(path, source, target);
   if (!older) return;
   try {
-    transaction(target, () => copyRows(older, source, target, now));
+    transaction(target, () => copyRows(older, source, target));
     // A stop right before this line leaves a file whose receipt the next start finds.
     retireManagedDatabase(older, DESKTOP_CLIENT_DATABASE);
   } finally {
@@ -106,7 +106,7 @@ function openUnlessRetired(path: string, { file, open }: LegacySource, target: D
   }
 }
 
-function copyRows(older: DatabaseSync, source: LegacySource, target: DatabaseSync, now: () => number): void {
+function copyRows(older: DatabaseSync, source: LegacySource, target: DatabaseSync): void {
   const { file, table, columns } = source;
   const select = older.prepare(`SELECT ${columns.join(", ")} FROM ${table} ORDER BY ${columns[0]}`);
   select.setReadBigInts(true);
@@ -128,7 +128,7 @@ function copyRows(older: DatabaseSync, source: LegacySource, target: DatabaseSyn
   for (const row of rows) insert.run(...columns.map((column) => row[column]!));
   target
     .prepare("INSERT INTO desktop_client_imports (source, row_count, digest, imported_at) VALUES (?, ?, ?, ?)")
-    .run(file, rows.length, digest, now());
+    .run(file, rows.length, digest, Date.now());
 }
 
 /** Null for a file that was never imported. */

@@ -35,6 +35,8 @@ export class NetworkSide {
   readonly collaboration: Collaboration;
   readonly #core: WorkerOwner<ServerCoreMethods>;
   readonly #database: AttachedServerDatabase;
+  /** The actors as stored. `actors` learns of a commit only after it. */
+  readonly #storedActors: ActorStore;
   readonly #storage: OrchestrationRuntimeClient;
   readonly #host: StandInEngineHost;
   readonly #stopServing: () => void;
@@ -80,6 +82,7 @@ export class NetworkSide {
     this.#stopServing = serveCommitFence(identityFence, isApproved);
     this.#storage = new OrchestrationRuntimeClient(storage(core, database));
     this.actors = new ActorStore(this.#database);
+    this.#storedActors = new ActorStore(this.#database, Date.now, { permissionProjection: false });
     this.accounts = new HumanAccounts(this.#database, this.actors);
     this.collaboration = new Collaboration(this.#database, this.actors, host, Date.now, undefined, this.#storage);
     host.serve(this.collaboration);
@@ -127,7 +130,7 @@ export class NetworkSide {
     // Tokens are signed 32-bit numbers.
     this.#lastToken = (this.#lastToken + 1) | 0;
     const token = this.#lastToken;
-    this.#approvals.set(token, () => this.actors.isCurrent(administrator));
+    this.#approvals.set(token, () => this.#storedActors.isCurrent(administrator));
     try {
       const result = await write(this.#core.call, token);
       this.actors.ownerCommitted();
@@ -143,6 +146,7 @@ export class NetworkSide {
       () => this.collaboration.close(),
       () => this.#storage.close(),
       () => this.accounts.close(),
+      () => this.#storedActors.close(),
       () => this.actors.close(),
       () => this.#database.close(),
       () => this.#core.close(),

@@ -7,7 +7,11 @@ import { isThenable } from "@quillmoor/sql/synchronous";
  */
 export type CommitFenceBuffer = SharedArrayBuffer;
 
-/** Says whether the authorization that a token stands for still holds. Anything but `true` denies. */
+/**
+ * Says whether the authorization that a token stands for still holds. Anything but `true` denies. It has to ask the
+ * database: the writer holds the write lock meanwhile, so that is exactly what the write will commit on, while a
+ * projection may not know yet of the commit just before.
+ */
 export type CommitFenceCheck = (token: number) => boolean | PromiseLike<boolean>;
 
 export interface CommitFence {

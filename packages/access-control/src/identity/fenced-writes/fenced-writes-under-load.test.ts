@@ -77,12 +77,13 @@ async function startServer(context: TestContext) {
   const authorizations = new Map<number, ActorContext>();
   const approved = new Set<number>();
   const check = (token: number) => {
-    const holds = actors.isCurrent(authorizations.get(token)!);
+    const holds = stored.isCurrent(authorizations.get(token)!);
     if (holds) approved.add(token);
     return holds;
   };
   const network = attachServerDatabase(join(directory, SERVER_DATABASE), () => answerPending(identityFence, check));
   const actors = new ActorStore(network);
+  const stored = new ActorStore(network, Date.now, { permissionProjection: false });
   const stopServing = serveCommitFence(identityFence, check);
   context.after(async () => {
     await owner.close();

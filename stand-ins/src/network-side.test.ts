@@ -1,0 +1,25 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { parsePrincipal } from "@quillmoor/identity-core/principal";
+import { createDirectory, TestServer } from "./testing/test-server.ts";
+
+test("an administrator who was just disabled changes nothing any more", async (t) => {
+  const { network } = await TestServer.start(createDirectory(t));
+  t.after(() => network.close());
+  const signIn = (subject: string) =>
+    network.signIn(
+      parsePrincipal({ provider: "directory", subject, displayName: subject, expiresAt: Date.now() + 1e6 }),
+    );
+  const ann = await signIn("ann");
+  for (let round = 0; round < 20; round += 1) {
+    const ben = await signIn("ben");
+    const switchBen = (enabled: boolean) =>
+      network.administer(ann, (core, fence) => core.setEnabled(fence, ben.actorId, enabled, ann.actorId));
+    const disabled = switchBen(false);
+    // It waits in the worker while the other one commits.
+    const late = network.administer(ben, (core, fence) => core.createSession(fence, `Bot ${round}`, ben.actorId));
+    await assert.rejects(late, { message: "Authorization changed before the write committed" });
+    await disabled;
+    await switchBen(true);
+  }
+});

@@ -1,27 +1,21 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
+import { TerminalLog, textOf } from "../testing/terminal-log.ts";
 import { HostProcessService } from "./host-process-service.ts";
 import { TerminalCapacityError } from "./terminal-limits.ts";
-import type { ProcessIdentity, ProcessOutputDelta, ProcessSnapshot } from "./terminal-protocol.ts";
+import type { ProcessIdentity, ProcessSnapshot } from "./terminal-protocol.ts";
 
 const ada: ProcessIdentity = { quotaOwner: "ada", env: { PATH: process.env.PATH! } };
 
 /** A service whose programs are shell scripts, and which is shut down after the test. */
-function openTerminals(t: TestContext, options: ConstructorParameters<typeof HostProcessService>[0] = {}) {
-  const service = new HostProcessService(options);
+function openTerminals(t: TestContext) {
+  const service = new HostProcessService();
   t.after(() => service.shutdown());
-  const outputs = new Map<string, string>();
-  const exits = new Map<string, number>();
-  let changed = Promise.withResolvers<void>();
-  service.subscribe((event) => {
-    const { processHandle } = event.params;
-    if (event.method === "process/exited") exits.set(processHandle, event.params.exitCode);
-    else outputs.set(processHandle, (outputs.get(processHandle) ?? "") + textOf(event.params));
-    changed.resolve();
-    changed = Promise.withResolvers();
-  });
+  const log = new TerminalLog();
+  service.subscribe((event) => log.note(event));
   return {
     service,
+    log,
     run(processHandle: string, script: string, identity = ada, params = {}) {
       const command = ["sh", "-c", script];
       const spawn = { processHandle, tty: true, command, size: { cols: 80, rows: 24 }, ...params };
@@ -29,19 +23,7 @@ function openTerminals(t: TestContext, options: ConstructorParameters<typeof Hos
     },
     call: (method: string, processHandle: string, params = {}, identity = ada) =>
       service.dispatchPrepared(`process/${method}`, { processHandle, ...params }, identity),
-    async printed(processHandle: string, text: string) {
-      while (!outputs.get(processHandle)?.includes(text)) await changed.promise;
-      return outputs.get(processHandle)!;
-    },
-    async exited(processHandle: string) {
-      while (!exits.has(processHandle)) await changed.promise;
-      return exits.get(processHandle)!;
-    },
   };
-}
-
-function textOf({ deltaBase64 }: ProcessOutputDelta): string {
-  return Buffer.from(deltaBase64, "base64").toString();
 }
 
 test("a program runs on a terminal, and its output can be read again from any piece", async (t) => {
@@ -49,9 +31,9 @@ test("a program runs on a terminal, and its output can be read again from any pi
   assert.deepEqual(terminals.run("one", "stty size; read line; printf '%s.' \"$line\"; exit 3"), {
     processHandle: "one",
   });
-  await terminals.printed("one", "24 80");
+  await terminals.log.printed("one", "24 80");
   terminals.call("writeStdin", "one", { deltaBase64: Buffer.from("hello\n").toString("base64") });
-  assert.equal(await terminals.exited("one"), 3);
+  assert.equal(await terminals.log.exited("one"), 3);
   const whole = terminals.call("attach", "one", { afterSequence: 0 }) as ProcessSnapshot;
   assert.equal(whole.output.map(textOf).join(""), "24 80\r\nhello\r\nhello.");
   assert.deepEqual([whole.phase, whole.exitCode, whole.truncated], ["exited", 3, false]);
@@ -68,7 +50,7 @@ test("a program runs on a terminal, and its output can be read again from any pi
 test("a program that is killed reports the signal, as in a shell", async (t) => {
   const terminals = openTerminals(t);
   terminals.run("one", "kill -KILL $$");
-  assert.equal(await terminals.exited("one"), 137);
+  assert.equal(await terminals.log.exited("one"), 137);
 });
 
 test("sixteen programs run for one quota owner, and ended ones don't count", async (t) => {
@@ -77,7 +59,7 @@ test("sixteen programs run for one quota owner, and ended ones don't count", asy
   assert.throws(() => terminals.run("one more", "read line"), TerminalCapacityError);
   terminals.run("another's", "read line", { ...ada, quotaOwner: "ben" });
   terminals.call("kill", "ada 7");
-  await terminals.exited("ada 7");
+  await terminals.log.exited("ada 7");
   terminals.run("one more", "read line");
 });
 
@@ -86,7 +68,7 @@ test("the oldest ended session makes room for a new one", async (t) => {
   terminals.run("runs", "read line");
   for (let started = 1; started < 64; started += 1) {
     terminals.run(`ended ${started}`, "true");
-    await terminals.exited(`ended ${started}`);
+    await terminals.log.exited(`ended ${started}`);
   }
   assert.throws(() => terminals.run("ended 1", "true"), { message: "Process handle already exists" });
   terminals.run("new", "true");
@@ -121,11 +103,11 @@ test("a released conversation ends with all that it left behind, and takes no ne
   const alias = { owner: "ada", resourceOwnerId: "panel" };
   terminals.run("beside it", "read line", { ...ada, owner: "ada", scope: { hostId: "host" } }, alias);
   terminals.run("elsewhere", "read line", { ...ada, scope: { hostId: "host", threadId: "other" } });
-  await terminals.printed("in it", "ready");
+  await terminals.log.printed("in it", "ready");
   assert.deepEqual(terminals.call("threadScopes", "", {}, server), [scope, { hostId: "host", threadId: "other" }]);
 
   assert.notDeepEqual(release({ aliases: [alias] }), { pending: 0 });
-  await Promise.all([terminals.exited("in it"), terminals.exited("beside it")]);
+  await Promise.all([terminals.log.exited("in it"), terminals.log.exited("beside it")]);
   while ((release() as { pending: number }).pending > 0) await new Promise(setImmediate);
   assert.equal(terminals.service.runningCount, 1);
   const archived = { message: "Conversation is archived" };

@@ -2,6 +2,7 @@ import type { Socket } from "node:net";
 import { LineSplitter } from "@quillmoor/encoding/line-splitter";
 
 export const TERMINAL_OWNER_FRAME_BYTES = 4_194_304;
+const BEHIND_BYTES = 1_048_576;
 
 /** The frame with the line feed that ends it. */
 export function encodeTerminalOwnerFrame(value: object): Buffer {
@@ -56,4 +57,14 @@ export function writeOwnerFrame(socket: Socket, frame: Buffer): void {
   if (socket.destroyed) return;
   if (socket.writableLength + frame.length > TERMINAL_OWNER_FRAME_BYTES) socket.destroy();
   else socket.write(frame);
+}
+
+/** Whether a peer has so much left to read that it is better not to send it more. */
+export function isBehind(socket: Socket): boolean {
+  return socket.writableLength > BEHIND_BYTES;
+}
+
+/** Waits until all that was sent so far has left, or the connection is lost. */
+export function flushed(socket: Socket): Promise<void> {
+  return new Promise((resolve) => socket.write("", () => resolve()));
 }

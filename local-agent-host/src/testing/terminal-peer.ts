@@ -1,0 +1,79 @@
+import { once } from "node:events";
+import { connect, type Socket } from "node:net";
+import { encodeTerminalOwnerFrame, terminalOwnerFrameReader } from "../terminals/terminal-frames.ts";
+import type { ProcessIdentity, TerminalOwnerEvent, TerminalOwnerReply } from "../terminals/terminal-protocol.ts";
+import { TerminalLog } from "./terminal-log.ts";
+
+/** For tests and benchmarks: a local program that uses the terminal owner through its socket. */
+export class TerminalPeer {
+  readonly socket: Socket;
+  readonly log = new TerminalLog();
+  /** The owner's answer to the first frame. */
+  readonly answer: Promise<unknown>;
+  readonly #identity: ProcessIdentity;
+  readonly #calls = new Map<number, PromiseWithResolvers<unknown>>();
+  #lastId = 0;
+
+  constructor(endpoint: string, hello: object = {}, identity: Partial<ProcessIdentity> = {}) {
+    this.#identity = { quotaOwner: "ada", env: { PATH: process.env.PATH ?? "" }, ...identity };
+    this.socket = connect(endpoint);
+    const answer = Promise.withResolvers<unknown>();
+    this.answer = answer.promise;
+    const read = terminalOwnerFrameReader();
+    let receive = (frame: unknown) => {
+      answer.resolve(frame);
+      receive = (later) => this.#receive(later as TerminalOwnerReply | TerminalOwnerEvent);
+    };
+    this.socket.on("data", (piece) => {
+      for (const frame of read(piece)) receive(frame);
+    });
+    this.socket.on("error", () => {});
+    this.socket.on("close", () => {
+      const lost = new Error("Connection lost");
+      answer.resolve(null);
+      this.log.end(lost);
+      for (const call of this.#calls.values()) call.reject(lost);
+    });
+    this.send({ type: "attach", protocol: 1, ...hello });
+  }
+
+  send(frame: object): void {
+    this.socket.write(encodeTerminalOwnerFrame(frame));
+  }
+
+  /** The result, or an error with the reply's text. */
+  call<Result = unknown>(method: string, params?: object, identity: object = {}): Promise<Result> {
+    this.#lastId += 1;
+    const call = Promise.withResolvers<unknown>();
+    this.#calls.set(this.#lastId, call);
+    this.send({ id: this.#lastId, method: `process/${method}`, params, identity: { ...this.#identity, ...identity } });
+    return call.promise as Promise<Result>;
+  }
+
+  /** Starts a shell script on a terminal. */
+  run(processHandle: string, script: string, identity: object = {}): Promise<unknown> {
+    const command = ["sh", "-c", script];
+    return this.call("spawn", { processHandle, tty: true, command, size: { cols: 80, rows: 24 } }, identity);
+  }
+
+  type(processHandle: string, text: string): Promise<unknown> {
+    return this.call("writeStdin", { processHandle, deltaBase64: Buffer.from(text).toString("base64") });
+  }
+
+  async close(): Promise<void> {
+    if (this.socket.closed) return;
+    this.socket.destroy();
+    await once(this.socket, "close");
+  }
+
+  #receive(frame: TerminalOwnerReply | TerminalOwnerEvent): void {
+    if (!("id" in frame)) {
+      this.log.note(frame);
+      return;
+    }
+    const call = this.#calls.get(frame.id);
+    this.#calls.delete(frame.id);
+    if ("error" in frame) call?.reject(new Error(frame.error));
+    else call?.resolve(frame.result);
+  }
+}

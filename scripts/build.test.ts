@@ -1,15 +1,18 @@
 import assert from "node:assert/strict";
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
 import { fileURLToPath, pathToFileURL } from "node:url";
 import { runInNewContext } from "node:vm";
 import type { ServerCoreMethods } from "../headless-server/src/server-core.worker.ts";
+import { TerminalPeer } from "../local-agent-host/src/testing/terminal-peer.ts";
 import { pageScript } from "../packages/desktop-runtime/src/page-script.ts";
 import type { LockMethods } from "../packages/sqlite-node/src/lock.worker.ts";
 import { ownerEntry, WorkerOwner } from "../packages/worker-owner/src/client.ts";
-import { bundlePageScripts, bundleWorkers } from "./bundle.ts";
+import { bundleLocalAgentHost, bundlePageScripts, bundleWorkers } from "./bundle.ts";
 
 test("a bundled worker is found beside its caller and runs on its own", async (t) => {
   const directory = mkdtempSync(join(tmpdir(), "build-"));
@@ -36,6 +39,26 @@ test("the bundled server core opens a directory", async (t) => {
   const { owner } = await WorkerOwner.open<ServerCoreMethods>(entry, { name: "Server core", workerData });
   assert.deepEqual(await owner.call.listInstanceMemberships(), { members: [], actors: [] });
   await owner.close();
+});
+
+test("the bundled owner of the terminals opens one", { skip: process.platform === "win32" }, async (t) => {
+  const directory = mkdtempSync(join(tmpdir(), "build-"));
+  t.after(() => rmSync(directory, { recursive: true }));
+  const worker = new URL("../local-agent-host/src/terminals/terminal-admission.worker.ts", import.meta.url);
+  await bundleWorkers([fileURLToPath(worker)], directory);
+  await bundleLocalAgentHost(directory);
+  symlinkSync(fileURLToPath(new URL("../node_modules", import.meta.url)), join(directory, "node_modules"));
+
+  const home = join(directory, "home");
+  mkdirSync(home, { mode: 0o700 });
+  const endpoint = join(directory, "socket");
+  const program = join(directory, "local-agent-host.mjs");
+  const owner = spawn(process.execPath, [program, "--terminal-pty-owner", home, endpoint], { stdio: "inherit" });
+  const peer = await TerminalPeer.attachTo(owner, endpoint);
+  await peer.run("one", "echo started");
+  assert.equal(await peer.log.exited("one"), 0);
+  owner.kill();
+  assert.deepEqual(await once(owner, "exit"), [0, null]);
 });
 
 test("a page script is the same text from its source and from a built tree", async (t) => {

@@ -1,10 +1,11 @@
-// Bundles every worker program and every page script into dist/ under its name.
+// Bundles every program and every page script into dist/ under its name.
 import { rmSync } from "node:fs";
-import { bundlePageScripts, bundleWorkers, pageScripts, workerPrograms } from "./bundle.ts";
+import { bundleLocalAgentHost, bundlePageScripts, bundleWorkers, pageScripts, workerPrograms } from "./bundle.ts";
 
 const workers = workerPrograms();
 const scripts = pageScripts();
 rmSync("dist", { recursive: true, force: true });
 await bundleWorkers(workers, "dist");
+await bundleLocalAgentHost("dist");
 await bundlePageScripts(scripts, "dist");
-console.log(`${workers.length} programs and ${scripts.length} page scripts in dist/`);
+console.log(`${workers.length + 1} programs and ${scripts.length} page scripts in dist/`);

@@ -1,5 +1,6 @@
 import { globSync } from "node:fs";
 import { basename } from "node:path";
+import { fileURLToPath } from "node:url";
 import { build } from "esbuild";
 import { PAGE_BUNDLE } from "../packages/desktop-runtime/src/page-script.ts";
 
@@ -21,8 +22,21 @@ function sources(kind: string): string[] {
 
 /** Bundles each worker "<name>.worker.ts" into the directory as "<name>-worker.mjs", where its callers look for it. */
 export async function bundleWorkers(workers: readonly string[], directory: string): Promise<void> {
+  await bundleForNode(
+    workers.map((path) => ({ in: path, out: `${basename(path, ".worker.ts")}-worker` })),
+    directory,
+  );
+}
+
+/** Bundles the program that owns the terminals as "local-agent-host.mjs"; its workers belong beside it. */
+export async function bundleLocalAgentHost(directory: string): Promise<void> {
+  const main = fileURLToPath(new URL("../local-agent-host/src/main.ts", import.meta.url));
+  await bundleForNode([{ in: main, out: "local-agent-host" }], directory);
+}
+
+async function bundleForNode(entryPoints: { in: string; out: string }[], directory: string): Promise<void> {
   await build({
-    entryPoints: workers.map((path) => ({ in: path, out: `${basename(path, ".worker.ts")}-worker` })),
+    entryPoints,
     outdir: directory,
     // Runs as a module wherever it is copied, with no package.json beside it.
     outExtension: { ".js": ".mjs" },
@@ -30,6 +44,8 @@ export async function bundleWorkers(workers: readonly string[], directory: strin
     platform: "node",
     target: "node24",
     format: "esm",
+    // Looks for the binary of its platform beside itself.
+    external: ["node-pty"],
     // Errors are rebuilt by class name on the other side of a port.
     keepNames: true,
     sourcemap: true,

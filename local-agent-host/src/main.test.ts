@@ -30,12 +30,7 @@ function makeDirectory(t: TestContext) {
     const owner = spawn("sh", args, { stdio: "inherit" });
     owners.push(owner);
     const exited = once(owner, "exit");
-    for (;;) {
-      const peer = new TerminalPeer(endpoint);
-      if ((await peer.answer) !== null) return { owner, exited, peer };
-      assert.equal(owner.exitCode, null, "The owner couldn't start");
-      await setTimeout(5);
-    }
+    return { owner, exited, peer: await TerminalPeer.attachTo(owner, endpoint) };
   };
   return { directory, home, endpoint, start };
 }

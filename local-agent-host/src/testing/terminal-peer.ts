@@ -1,5 +1,7 @@
+import type { ChildProcess } from "node:child_process";
 import { once } from "node:events";
 import { connect, type Socket } from "node:net";
+import { setTimeout } from "node:timers/promises";
 import { encodeTerminalOwnerFrame, terminalOwnerFrameReader } from "../terminals/terminal-frames.ts";
 import type { ProcessIdentity, TerminalOwnerEvent, TerminalOwnerReply } from "../terminals/terminal-protocol.ts";
 import { TerminalLog } from "./terminal-log.ts";
@@ -13,6 +15,16 @@ export class TerminalPeer {
   readonly #identity: ProcessIdentity;
   readonly #calls = new Map<number, PromiseWithResolvers<unknown>>();
   #lastId = 0;
+
+  /** Attaches to an owner that has only just been started as a program. */
+  static async attachTo(owner: ChildProcess, endpoint: string): Promise<TerminalPeer> {
+    while (owner.exitCode === null && owner.signalCode === null) {
+      const peer = new TerminalPeer(endpoint);
+      if ((await peer.answer) !== null) return peer;
+      await setTimeout(5);
+    }
+    throw new Error("The terminal owner couldn't start");
+  }
 
   constructor(endpoint: string, hello: object = {}, identity: Partial<ProcessIdentity> = {}) {
     this.#identity = { quotaOwner: "ada", env: { PATH: process.env.PATH ?? "" }, ...identity };

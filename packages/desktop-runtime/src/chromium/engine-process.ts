@@ -1,0 +1,154 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+import type { Readable, Writable } from "node:stream";
+import { setTimeout as delay } from "node:timers/promises";
+import { replacePrivateFile } from "@quillmoor/private-files/private-files";
+import { findEngine } from "./find-engine.ts";
+import { PipeClient } from "./pipe-client.ts";
+
+export interface EngineOptions {
+  /** Where it keeps everything; no two engines may share it. */
+  directory: string;
+  /** The program's name, by which the system groups its windows. */
+  name: string;
+  headless: boolean;
+  /** For each port of a host cookies of its own. */
+  portBoundCookies: boolean;
+  userAgent?: string;
+}
+
+/** An engine that lives on although its pipes have ended is killed after this. */
+const END_MS = 2000;
+/** How long a directory may stay in use by the engine of a desktop that was killed. */
+const DIRECTORY_PATIENCE_MS = 5000;
+const RETRY_MS = 100;
+const KEPT_ERROR_LENGTH = 2000;
+
+/** One Chromium. It ends with this process, however that ends: its pipes end with it. */
+export class EngineProcess {
+  readonly executable: string;
+  readonly options: EngineOptions;
+  readonly client: PipeClient;
+  /** Done when the process is gone. */
+  readonly gone: Promise<void>;
+  readonly #process: ChildProcess;
+  #errors = "";
+
+  static async start(options: EngineOptions): Promise<EngineProcess> {
+    const deadline = performance.now() + DIRECTORY_PATIENCE_MS;
+    mkdirSync(options.directory, { recursive: true, mode: 0o700 });
+    forgetZoom(join(options.directory, "Default", "Preferences"));
+    for (;;) {
+      const engine = new EngineProcess(options);
+      try {
+        await engine.client.browser.send("Browser.getVersion");
+        return engine;
+      } catch {
+        await engine.end();
+        if (!engine.#foundDirectoryInUse() || performance.now() > deadline) throw engine.#failedStart();
+      }
+      await delay(RETRY_MS);
+    }
+  }
+
+  private constructor(options: EngineOptions) {
+    const executable = findEngine();
+    if (executable === null) throw new Error("Quillmoor needs Chromium: install the package chromium");
+    this.executable = executable;
+    this.options = options;
+    this.#process = spawn(executable, engineArguments(options), {
+      stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
+      // Ctrl+C in a terminal is for the desktop, which then ends its engines itself.
+      detached: true,
+    });
+    const [, , errors, input, output] = this.#process.stdio as [null, null, Readable, Writable, Readable];
+    this.client = new PipeClient(input, output);
+    errors.on("data", (text) => {
+      this.#errors = (this.#errors + text).slice(-KEPT_ERROR_LENGTH);
+    });
+    this.gone = new Promise((resolve) => {
+      this.#process.once("exit", () => resolve());
+      this.#process.once("error", (error) => {
+        this.#errors = error.message;
+        resolve();
+      });
+    });
+  }
+
+  /** Lets it save what it holds. */
+  async end(): Promise<void> {
+    this.client.close();
+    const timer = setTimeout(() => this.#kill(), END_MS);
+    await this.gone;
+    clearTimeout(timer);
+  }
+
+  /** Opens one more window: the engine that has the directory takes the request over. */
+  async openWindow(address: string): Promise<void> {
+    const { directory, name } = this.options;
+    const launch = spawn(this.executable, [`--user-data-dir=${directory}`, `--class=${name}`, `--app=${address}`], {
+      stdio: "ignore",
+    });
+    await once(launch, "exit");
+  }
+
+  #kill(): void {
+    try {
+      process.kill(-this.#process.pid!, "SIGKILL");
+    } catch {
+      // It has ended meanwhile.
+    }
+  }
+
+  #foundDirectoryInUse(): boolean {
+    const { exitCode } = this.#process;
+    return exitCode === 21 || exitCode === 0;
+  }
+
+  #failedStart(): Error {
+    const { exitCode, signalCode } = this.#process;
+    return new Error(`Chromium didn't start (${exitCode ?? signalCode ?? "not run"}): ${this.#errors.trim()}`);
+  }
+}
+
+function engineArguments({ directory, name, headless, portBoundCookies, userAgent }: EngineOptions): string[] {
+  return [
+    // Never a port: through it every local process could read the account cookies.
+    "--remote-debugging-pipe",
+    `--user-data-dir=${directory}`,
+    "--no-startup-window",
+    "--no-first-run",
+    `--class=${name}`,
+    // The system's start script may load extensions into every engine.
+    "--disable-extensions",
+    "--disable-background-networking",
+    "--disable-component-update",
+    "--disable-sync",
+    "--disable-quic",
+    "--password-store=basic",
+    "--deny-permission-prompts",
+    "--site-per-process",
+    // With it, going back would show an old document without any request to judge.
+    "--disable-back-forward-cache",
+    `--enable-features=MessagePortCloseEvent${portBoundCookies ? ",EnablePortBoundCookies" : ""}`,
+    ...(headless ? ["--headless=new"] : []),
+    ...(userAgent === undefined ? [] : [`--user-agent=${userAgent}`]),
+    ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
+  ];
+}
+
+/** Zoom is kept for each host, and every start begins without any. */
+function forgetZoom(path: string): void {
+  let preferences: { partition?: { per_host_zoom_levels?: unknown } };
+  try {
+    preferences = JSON.parse(readFileSync(path, "utf8"));
+  } catch {
+    // There are none yet, or none that the engine could read either.
+    return;
+  }
+  if (preferences.partition?.per_host_zoom_levels === undefined) return;
+  delete preferences.partition.per_host_zoom_levels;
+  replacePrivateFile(path, JSON.stringify(preferences));
+}

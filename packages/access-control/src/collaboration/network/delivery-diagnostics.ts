@@ -76,7 +76,7 @@ export class ConversationFailureDiagnostics {
     const fingerprint = JSON.stringify(summary);
     const at = this.#now();
     const last = this.#records.get(key);
-    if (last?.fingerprint === fingerprint && at - last.at < REPEAT_MS) {
+    if (last?.fingerprint === fingerprint && last.at <= at && at - last.at < REPEAT_MS) {
       last.suppressed += 1;
       return;
     }

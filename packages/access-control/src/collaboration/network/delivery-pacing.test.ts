@@ -22,6 +22,14 @@ for (const [state, waits] of [
   });
 }
 
+test("a request is due again when the clock was put back", () => {
+  let now = 3_600_000;
+  const pacing = new DeliveryPacing(() => now);
+  pacing.pace("r1", { state: "queued", reason: null, queue_id: "q1", turn_id: null });
+  now = 0;
+  assert.equal(pacing.isDue({ id: "r1", state: "queued" }), true);
+});
+
 test("a request that waits for its hand-off is always due", () => {
   const pacing = new DeliveryPacing(() => 0);
   pacing.pace("r1", { state: "unknown", reason: null, queue_id: null, turn_id: null });

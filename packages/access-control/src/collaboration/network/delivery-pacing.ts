@@ -7,6 +7,7 @@ interface Pace {
   readonly progress: DeliveryProgress;
   /** How many passes in a row have left the request as they found it. */
   readonly unchanged: number;
+  readonly notedAt: number;
   readonly dueAt: number;
 }
 
@@ -31,7 +32,10 @@ export class DeliveryPacing {
 
   isDue({ id, state }: Pick<ExecutionRequestRow, "id" | "state">): boolean {
     const pace = this.#paces.get(id);
-    return !pace || LONGEST_MS[state] === undefined || pace.dueAt <= this.#now();
+    if (!pace || LONGEST_MS[state] === undefined) return true;
+    const now = this.#now();
+    // What was noted later than now is from before the clock was put back.
+    return pace.dueAt <= now || pace.notedAt > now;
   }
 
   /** Takes down how a pass has left a request. */
@@ -44,7 +48,8 @@ export class DeliveryPacing {
     const last = this.#paces.get(id);
     const unchanged = last && isSameProgress(last.progress, progress) ? last.unchanged + 1 : 0;
     const wait = Math.min(longest, SHORTEST_MS * 2 ** Math.floor(unchanged / 4));
-    this.#paces.set(id, { progress, unchanged, dueAt: this.#now() + wait });
+    const notedAt = this.#now();
+    this.#paces.set(id, { progress, unchanged, notedAt, dueAt: notedAt + wait });
   }
 }
 

@@ -41,6 +41,14 @@ test("another kind of failure counts from one again, and a success forgets them 
   assert.equal(reconciliation.canAttempt("r1"), true);
 });
 
+test("a failure noted before the clock was put back keeps nobody waiting", () => {
+  let now = 3_600_000;
+  const reconciliation = new ReceiptReconciliation(() => now);
+  reconciliation.failed("r1", UNAVAILABLE);
+  now = 0;
+  assert.equal(reconciliation.canAttempt("r1"), true);
+});
+
 test("of more requests than it can hold, those that failed last are remembered", () => {
   const reconciliation = new ReceiptReconciliation(() => 0);
   for (let request = 0; request < 4096; request += 1) reconciliation.failed(`r${request}`, UNAVAILABLE);

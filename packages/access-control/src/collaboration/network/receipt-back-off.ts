@@ -32,7 +32,10 @@ export class ReceiptReconciliation {
 
   canAttempt(id: string): boolean {
     const failure = this.#failures.get(id);
-    return !failure || failure.nextAttemptAt <= this.#now();
+    if (!failure) return true;
+    const now = this.#now();
+    // A failure from later than now was noted before the clock was put back, and tells nothing of the wait.
+    return failure.nextAttemptAt <= now || failure.lastAttemptAt > now;
   }
 
   succeeded(id: string): void {

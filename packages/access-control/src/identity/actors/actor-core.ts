@@ -21,6 +21,8 @@ import {
 import { permissionWrite, StoreScope, type StoreSource } from "../permissions/store-scope.ts";
 import { type ActorPolicy, actorPolicyFromEnvironment } from "./actor-policy.ts";
 
+const DAY_MS = 86_400_000;
+
 export interface ActorStoreOptions {
   /** The standing policy; without it the process environment chooses one. */
   readonly policy?: ActorPolicy;
@@ -228,11 +230,12 @@ export class ActorCore extends SqlAccess {
       else bindings.set(row.actor_id, [row]);
     }
     for (const [actorId, rows] of bindings) yield [permissionKey("bindings", actorId), rows];
-    // Credentials are never deleted. An expired one is as dead as a missing one, and would fill the projection for good.
+    // Credentials are never deleted, and those that have long expired would fill the projection for good. The others
+    // stay, since a clock that is ahead may be put back.
     const credentials = this.sql<CredentialRow>(
       "SELECT id, actor_id, generation, expires_at, enabled FROM actor_credentials WHERE expires_at > ?",
     );
-    for (const row of credentials.iterate(this.now())) yield [permissionKey("credential", row.id), row];
+    for (const row of credentials.iterate(this.now() - DAY_MS)) yield [permissionKey("credential", row.id), row];
     const grants = this.sql<{ actor_id: string; resource: string; action: string }>(
       "SELECT actor_id, resource, action FROM actor_grants WHERE enabled = 1",
     );

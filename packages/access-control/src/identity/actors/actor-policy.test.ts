@@ -42,4 +42,6 @@ test("all bots together wake a channel six times a minute, and asking costs noth
   assert.deepEqual([wake("a", true), wake("a"), wake("b", true), wake("", true)], [false, false, true, false]);
   time = 60_000;
   assert.deepEqual([wake("a", true), wake("a", true)], [true, false]);
+  time = -3_600_000;
+  assert.equal(wake("a", true), true, "the clock was put back");
 });

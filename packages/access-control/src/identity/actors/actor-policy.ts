@@ -34,7 +34,8 @@ export function assistantMemberPolicy(options: AssistantMemberOptions = {}): Act
 
   function mayWake(resource: string, use: boolean): boolean {
     const at = now();
-    const recent = (wakes.get(resource) ?? []).filter((time) => at - time < windowMs);
+    // What was noted later than now is from before the clock was put back.
+    const recent = (wakes.get(resource) ?? []).filter((time) => time <= at && at - time < windowMs);
     const allowed = recent.length < wakesPerWindow;
     if (allowed && use) recent.push(at);
     if (use || !allowed) wakes.set(resource, recent);

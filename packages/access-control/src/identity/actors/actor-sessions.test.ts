@@ -30,6 +30,9 @@ test("a bot acts with its token until that expires, and the database cannot give
   assert.ok(!JSON.stringify(server.database.prepare("SELECT * FROM actor_credentials").all()).includes(secret));
   clock.time = expiresAt;
   assert.equal(actors.authenticateSession(token), null);
+  actors.createSession("Other", "test");
+  clock.time -= 1;
+  assert.ok(actors.authenticateSession(token), "it was only the clock that was ahead");
 });
 
 test("a bad token authenticates nobody", () => {

@@ -112,12 +112,12 @@ test("what another thread commits is seen once it is announced", (context) => {
   assert.deepEqual(changed, ["authority", id]);
 });
 
-test("credentials that have expired don't fill the projection", () => {
+test("credentials that expired a day ago don't fill the projection", () => {
   const { actors, clock, server } = openActors();
   const { id } = actors.createSession("Bot");
   server.database.transaction(() => {
     const add = server.database.prepare("INSERT INTO actor_credentials VALUES (?, ?, '', 1, ?, 1)");
-    for (let index = 0; index < 100_000; index += 1) add.run(`old-${index}`, id, clock.time);
+    for (let index = 0; index < 100_000; index += 1) add.run(`old-${index}`, id, clock.time - 86_400_000);
   });
   actors.ownerCommitted();
   assert.equal(new ActorStore(server, clock.now).get(id)?.displayName, "Bot");

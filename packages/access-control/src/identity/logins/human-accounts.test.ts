@@ -71,12 +71,15 @@ test("a login lasts eight hours, or as long as the verification behind it", () =
 });
 
 test("a human keeps the 32 newest logins, in the order they were issued", () => {
-  const { accounts, verified } = openAccounts();
+  const { server, accounts, verified } = openAccounts();
   const bystander = accounts.issue(verified("bob")).token;
   const tokens = Array.from({ length: 34 }, () => accounts.issue(verified("ada")).token);
   const alive = tokens.map((token) => accounts.authenticate(token) !== null);
   assert.deepEqual(alive, [false, false, ...Array<boolean>(32).fill(true)]);
   assert.ok(accounts.authenticate(bystander));
+
+  server.clock.time -= HOUR;
+  assert.ok(accounts.authenticate(accounts.issue(verified("ada")).token), "also after the clock was put back");
 });
 
 test("a login ends when its identity or its human loses the right to it", () => {

@@ -101,12 +101,14 @@ export class HumanAccounts {
         createdAt,
         expiresAt,
       );
+    // The new login is no candidate: after the clock was put back it looks like the oldest.
     this.#scope
       .sql(`
         DELETE FROM human_logins WHERE rowid IN (
-          SELECT rowid FROM human_logins WHERE actor_id = ? ORDER BY created_at DESC, rowid DESC LIMIT -1 OFFSET ?
+          SELECT rowid FROM human_logins WHERE actor_id = ? AND digest <> ?
+          ORDER BY created_at DESC, rowid DESC LIMIT -1 OFFSET ?
         )`)
-      .run(context.actorId, MAX_LOGINS);
+      .run(context.actorId, digest, MAX_LOGINS - 1);
     this.#changes.emit();
     return { token, login: Object.freeze({ digest, principal, context, createdAt }) };
   }

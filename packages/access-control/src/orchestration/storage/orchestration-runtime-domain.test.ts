@@ -107,6 +107,11 @@ test("a due notice is retired with its authority, unless a live automation run h
   assert.deepEqual(await due(), ["child", "unspawned"]);
   database.exec("UPDATE automation_runs SET state = 'completed'");
   assert.deepEqual(await due(), ["unspawned"]);
+  // As they are after the clock was put back.
+  database.exec(`
+    UPDATE quillmoor_parent_notification_batches
+    SET state = 'pending', deliver_after_ms = deliver_after_ms + 3600000, max_deadline_ms = max_deadline_ms + 3600000`);
+  assert.deepEqual(await due(), ["unspawned"]);
 });
 
 test("the targets are what runs, what should run and what is waited for", async () => {

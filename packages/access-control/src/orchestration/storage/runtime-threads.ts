@@ -2,7 +2,7 @@ import { changed, type SqlDatabase } from "@quillmoor/sql/contract";
 import { preparedOnce } from "@quillmoor/sql/statements";
 import { recordChildPolicy } from "../../identity/permissions/thread-access.ts";
 import { acknowledge, pendingAcks } from "../threads/orchestration-acks.ts";
-import { notificationAuthorityIdSql } from "../threads/parent-notices.ts";
+import { notificationAuthorityIdSql, notificationDueSql } from "../threads/parent-notices.ts";
 import { threadIds } from "../threads/runtime-views.ts";
 import type { OrchestrationRuntimeState, RuntimeOperations } from "./orchestration-runtime-state.ts";
 
@@ -83,7 +83,7 @@ function expireNotices({ database, hasAutomations }: OrchestrationRuntimeState, 
   preparedOnce(
     database,
     `UPDATE quillmoor_parent_notification_batches SET state = 'expired'
-     WHERE state = 'pending' AND (deliver_after_ms <= ?1 OR max_deadline_ms <= ?1) AND EXISTS (
+     WHERE ${notificationDueSql} AND EXISTS (
        SELECT 1 FROM conversation_authorities AS authority
        WHERE authority.id = ${notificationAuthorityIdSql} AND authority.expires_at <= ?1
          ${hasAutomations ? `AND NOT ${isHeld}` : ""})`,

@@ -156,6 +156,8 @@ test("outcomes that come close together reach the parent together, at most 5 s a
   assert.equal(queue(5500, "a").clientMessageId, "message");
   const next = queue(6000, "d");
   assert.deepEqual([next.deliverAfterMs - start, next.maxDeadlineMs - start], [8000, 11_000]);
+  clock.time = start - 3_600_000;
+  assert.deepEqual(ledger.dueNotifications(), [next], "it is due once the clock was put back");
 });
 
 function call(

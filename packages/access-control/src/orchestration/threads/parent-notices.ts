@@ -42,6 +42,14 @@ export const notificationAuthorityIdSql = `coalesce(
     WHERE spawn.kind = 'spawn' AND spawn.target_thread_id = quillmoor_parent_notification_batches.child_thread_id
     ORDER BY spawn.created_at_ms, spawn.rowid LIMIT 1))`;
 
+/**
+ * Whether a row of `quillmoor_parent_notification_batches` waits and is due at the time `?1`, as an SQL expression. A
+ * deadline further ahead than any can lie is from before the clock was put back.
+ */
+export const notificationDueSql = `(
+  state = 'pending'
+  AND (deliver_after_ms <= ?1 OR max_deadline_ms <= ?1 OR max_deadline_ms > ?1 + ${DEADLINE_MS}))`;
+
 const SELECT_NOTIFICATION = `
   SELECT batch_id AS batchId, parent_thread_id AS parentThreadId, child_thread_id AS childThreadId,
     child_root_turn_id AS childRootTurnId, outcome_kind AS outcomeKind, has_direct_user_input AS hasDirectUserInput,
@@ -102,13 +110,10 @@ function notificationOf(core: LedgerCore, outcome: ChildOutcome): ParentNotifica
 }
 
 export function dueNotifications(core: LedgerCore): ParentNotification[] {
-  const now = core.now();
   return core
     .sql<NotificationRow>(`
-      ${SELECT_NOTIFICATION}
-      WHERE state = 'pending' AND (deliver_after_ms <= ? OR max_deadline_ms <= ?)
-      ORDER BY first_queued_at_ms, batch_id`)
-    .all(now, now)
+      ${SELECT_NOTIFICATION} WHERE ${notificationDueSql} ORDER BY first_queued_at_ms, batch_id`)
+    .all(core.now())
     .map(parsed);
 }
 

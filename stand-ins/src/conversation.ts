@@ -74,6 +74,14 @@ export class Conversation {
     );
   }
 
+  /** Those of the messages that get no answer any more, because the program was killed during their turn. */
+  cutOff(messages: readonly ChannelMessageView[]): ReadonlySet<ChannelMessageView> {
+    const answered = new Set(messages.map(({ replyToMessageId }) => replyToMessageId));
+    const hasBegun = ({ executionRequests = [] }: ChannelMessageView) =>
+      executionRequests.some(({ requestId }) => this.#request(requestId).state === "injected");
+    return new Set(messages.filter((message) => !answered.has(message.messageId) && hasBegun(message)));
+  }
+
   async send(content: string): Promise<SentMessage> {
     // A login ends after some hours.
     if (!this.#network.actors.isCurrent(this.#person)) this.#person = await signIn(this.#network);

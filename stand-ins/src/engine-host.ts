@@ -65,6 +65,7 @@ export class StandInEngineHost implements ExecutionPort {
   constructor(journal: string, options: EngineHostOptions = {}) {
     this.#journal = journal;
     this.#options = options;
+    cutTornLine(journal);
     for (const event of readHostJournal(journal)) this.#apply(event);
   }
 
@@ -180,6 +181,11 @@ export class StandInEngineHost implements ExecutionPort {
 }
 
 const RECEIPT_STATES = { started: "delivered", steered: "steering" } as const;
+
+/** A power cut can leave a part of the last line, which the next event would continue. */
+function cutTornLine(journal: string): void {
+  if (existsSync(journal)) truncateSync(journal, readFileSync(journal).lastIndexOf("\n") + 1);
+}
 
 /** Everything that the host of a journal has done so far. */
 export function readHostJournal(journal: string): HostEvent[] {

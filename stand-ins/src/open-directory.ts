@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { existsSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { primaryResultCode } from "@quillmoor/sqlite-node/errors";
 import { SERVER_LOCK } from "@quillmoor/storage-node/server-directory";
 import type { StandInEngineHost } from "./engine-host.ts";
 import { NetworkSide, type NetworkSideOptions } from "./network-side.ts";
@@ -45,6 +46,12 @@ const REASONS: Readonly<Record<string, string>> = {
   ENOSPC: DISK_FULL,
   EDQUOT: DISK_FULL,
 };
+
+export function isDiskFull(error: unknown): boolean {
+  return primaryResultCode(error) === SQLITE_FULL || REASONS[(error as NodeJS.ErrnoException).code ?? ""] === DISK_FULL;
+}
+
+const SQLITE_FULL = 13;
 
 /** A server closes its directory to everybody else, which must not happen to one that was named by mistake. */
 function assertOwnDirectory(directory: string): void {

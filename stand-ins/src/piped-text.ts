@@ -1,7 +1,10 @@
 const SILENCE_MS = 5000;
 
-/** What comes in through a pipe. Some callers leave theirs open and write nothing, so a long silence ends it too. */
-export async function pipedText(): Promise<string> {
+/**
+ * What comes in through a pipe, to its end or until it is no longer wanted. Some callers leave theirs open and write
+ * nothing, so a long silence at its beginning ends it too.
+ */
+export async function pipedText(stop: AbortSignal): Promise<string> {
   const { stdin } = process;
   const { promise: ended, resolve: end } = Promise.withResolvers<void>();
   const silence = setTimeout(end, SILENCE_MS);
@@ -9,9 +12,10 @@ export async function pipedText(): Promise<string> {
   stdin.setEncoding("utf8");
   stdin.on("data", (piece) => {
     text += piece;
-    silence.refresh();
+    clearTimeout(silence);
   });
   stdin.once("end", end).once("error", end);
+  stop.addEventListener("abort", () => end());
   await ended;
   clearTimeout(silence);
   stdin.destroy();

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdirSync, writeFileSync } from "node:fs";
+import { appendFileSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import { test } from "node:test";
@@ -27,6 +27,41 @@ test("a message that was interrupted on its way has its answer after the next st
   assert.match(answers[1]!, /"Are you there\?"/);
   assert.match(output, /accepted.*queued.*injected/s);
   assert.deepEqual({ errors, code }, { errors: "", code: 0 });
+});
+
+test("a turn that a power cut has cut off is told of at every later start", async (t) => {
+  const directory = createDirectory(t);
+  const first = start("--directory", directory);
+  const ended = once(first, "exit");
+  first.stdin.end("Good morning");
+  await untilWritten(first, "#1 injected");
+  first.kill("SIGKILL");
+  await ended;
+  appendFileSync(join(directory, "engine-host.jsonl"), '{"kind":"sta');
+  for (const text of ["Are you there?", "Once more"]) {
+    const { output, errors, code } = await run(["--directory", directory], text);
+    assert.match(output, /You: Good morning\n {2}#1 cut off: /);
+    assert.equal(output.match(/cut off/g)?.length, 1);
+    assert.deepEqual({ errors, code }, { errors: "", code: 0 });
+  }
+});
+
+test("a program that loses its server says so in one line", async (t) => {
+  const lose = `process.on("worker", (server) => {
+    const { log } = console;
+    console.log = (line) => {
+      log(line);
+      if (line.includes("#1 accepted")) server.terminate();
+    };
+  });`;
+  const hook = `data:text/javascript,${encodeURIComponent(lose)}`;
+  const program = spawn(process.execPath, ["--import", hook, PROGRAM, "--directory", createDirectory(t)]);
+  program.stdin.end("Good morning");
+  program.stdout.resume();
+  assert.equal(
+    await text(program.stderr),
+    "The server can't go on: Server core stopped. What was accepted is kept for the next start.\n",
+  );
 });
 
 test("whoever can't be let in is told why in one line", async (t) => {

@@ -1,12 +1,13 @@
 // Lets the person at the terminal write to a bot, and shows what becomes of each message.
 import { join, resolve } from "node:path";
-import { parseArgs } from "node:util";
+import { parseArgs, styleText } from "node:util";
 import { MAX_CONTENT } from "@quillmoor/access-control/ledger/fields";
+import { WorkerOwnerUnavailable } from "@quillmoor/worker-owner/client";
 import { closeAll } from "@quillmoor/worker-owner/close-all";
 import { StandInAgent } from "./agent.ts";
 import { Conversation, type SentMessage } from "./conversation.ts";
 import type { NetworkSide } from "./network-side.ts";
-import { openDirectory, PlainFailure } from "./open-directory.ts";
+import { isDiskFull, openDirectory, PlainFailure } from "./open-directory.ts";
 import { pipedText } from "./piped-text.ts";
 import { Screen } from "./screen.ts";
 
@@ -17,6 +18,7 @@ const HELP = `Opens a Quillmoor server directory, or creates one, and lets you w
   echo "Good morning" | npm start     sends one message, waits for its turn and ends`;
 const INSTRUCTIONS = `You are signed in, and Helper is your bot. Write to it and press Enter.
 Ctrl-C ends the program; the conversation stays.`;
+const KEPT = "What was accepted is kept for the next start.";
 const YOU = "You";
 const EXAMPLE = "Good morning";
 const SHOWN_LENGTH = 500;
@@ -26,8 +28,16 @@ try {
   if (help) console.log(HELP);
   else await run(resolve(directory));
 } catch (error) {
-  console.error(error instanceof PlainFailure ? error.message : error);
+  console.error(plainMessage(error) ?? error);
   process.exitCode = 1;
+}
+
+/** One line for what happens to people; any other failure is one of the program, and shows where. */
+function plainMessage(error: unknown): string | undefined {
+  if (error instanceof PlainFailure) return error.message;
+  if (error instanceof WorkerOwnerUnavailable) return `The server can't go on: ${error.message}. ${KEPT}`;
+  if (isDiskFull(error)) return `The server can't go on: the disk is full. ${KEPT}`;
+  return undefined;
 }
 
 function readArguments() {
@@ -55,16 +65,21 @@ async function run(directory: string): Promise<void> {
 
 async function converse(network: NetworkSide, agent: StandInAgent, stop: AbortController): Promise<void> {
   const conversation = await Conversation.open(network);
+  if (process.stdin.isTTY) console.log(`${INSTRUCTIONS}\n`);
+  // While the bot isn't at work yet: a turn that has begun is one of an earlier start.
+  const waiting = await showLatest(conversation);
   const working = agent.work(network.collaboration, conversation.bot, stop.signal);
   working.catch((error) => stop.abort(error));
   const talk = process.stdin.isTTY ? writeLines : writeOnce;
-  await closeAll([() => talk(conversation, stop), () => stop.abort(null), () => working]);
+  await closeAll([() => talk(conversation, waiting, stop), () => stop.abort(null), () => working]);
 }
 
 /** Sends each line that the person writes, until they end the program. */
-async function writeLines(conversation: Conversation, stop: AbortController): Promise<void> {
-  console.log(`${INSTRUCTIONS}\n`);
-  const waiting = await showLatest(conversation);
+async function writeLines(
+  conversation: Conversation,
+  waiting: readonly SentMessage[],
+  stop: AbortController,
+): Promise<void> {
   const screen = new Screen(`${YOU}: `, stop.signal);
   const print = (line: string) => screen.print(line);
   const follow = (message: SentMessage) => {
@@ -83,9 +98,15 @@ async function writeLines(conversation: Conversation, stop: AbortController): Pr
 }
 
 /** Sends what comes in through a pipe, or an example, and waits for the answer to everything that has none yet. */
-async function writeOnce(conversation: Conversation, { signal }: AbortController): Promise<void> {
-  const waiting = await showLatest(conversation);
-  const text = (await pipedText()).trim() || EXAMPLE;
+async function writeOnce(
+  conversation: Conversation,
+  waiting: readonly SentMessage[],
+  { signal }: AbortController,
+): Promise<void> {
+  const written = (await pipedText(signal)).trim();
+  if (signal.aborted) throw signal.reason ?? new PlainFailure("No message was sent.");
+  if (written === "") console.log("Nothing was written, so this is an example:");
+  const text = written || EXAMPLE;
   const sent = await send(conversation, text);
   showMessage(YOU, text);
   const answered = await Promise.all(
@@ -97,7 +118,12 @@ async function writeOnce(conversation: Conversation, { signal }: AbortController
 /** Shows the end of the conversation, and answers the messages in it that still wait for a turn. */
 async function showLatest(conversation: Conversation): Promise<SentMessage[]> {
   const { messages } = await conversation.latest();
-  for (const { sender, text } of messages) showMessage(sender.isSelf ? YOU : sender.displayName, text);
+  const cutOff = conversation.cutOff(messages);
+  for (const message of messages) {
+    const { sender, sequence, text } = message;
+    showMessage(sender.isSelf ? YOU : sender.displayName, text);
+    if (cutOff.has(message)) console.log(styleText("dim", `  #${sequence} cut off: the program ended during its turn`));
+  }
   return conversation.waiting(messages);
 }
 

@@ -16,7 +16,11 @@ test("a service of the storage keeps to its one server, private conversations an
   await using resources = new AsyncDisposableStack();
   const { outcome } = server.service;
   const build = (scope?: { serverId: string; hostId: string }) =>
-    storageCollaboration({ database, outcome }, resources, { actors, now: server.clock.now, scope });
+    storageCollaboration({ database, outcome, location: "/server.sqlite" }, resources, {
+      actors,
+      now: server.clock.now,
+      scope,
+    });
   const service = build({ serverId: own.serverId, hostId: "host" });
   const read = "conversation.read";
   assert.equal(service.conversationAllowed(ann, own, read), true);
@@ -25,4 +29,6 @@ test("a service of the storage keeps to its one server, private conversations an
   assert.equal(build({ serverId: "other", hostId: "host" }).conversationAllowed(ann, own, read), false);
   database.prepare("INSERT INTO actor_members VALUES (?, 'member', 0)").run(ann.actorId);
   assert.equal(service.conversationAllowed(ann, own, read), false);
+  const noWriter = { message: "Execution polling requires file-backed Worker storage" };
+  await assert.rejects(service.admittedExecution("own", "input"), noWriter, "it opens no second writer on the file");
 });

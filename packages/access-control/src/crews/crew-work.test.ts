@@ -179,6 +179,22 @@ test("a person's next message answers the bot's question and opens no work", () 
   assert.equal(work.list(writer).length, 2);
 });
 
+test("an answer reaches the bot that asked, though another one has repeated an old message since", () => {
+  const { crew, fixture, work, ben, writer, tester } = openOffice();
+  const { service } = fixture;
+  fixture.grant(writer, ben.actorId, "message.send");
+  const old = { targetActorId: ben.actorId, content: "Hello", idempotencyKey: "k" };
+  service.send(writer, old);
+  const { workId } = crew.dispatch(ben, tester);
+  crew.reply(tester, ben, workId, "How long?", true);
+  service.crewMessage(writer, { ...old, workId: crew.dispatch(ben, writer).workId });
+  crew.say(ben, tester, "Two pages");
+  assert.deepEqual(
+    work.replies(tester, 0).map(({ content }) => content),
+    ["Two pages"],
+  );
+});
+
 test("the owner of the space answers what a bot asks in routine work", () => {
   const { crew, fixture, work, ann, ben, writer } = openOffice();
   work.finish(writer, crew.dispatch(ben, writer).workId);

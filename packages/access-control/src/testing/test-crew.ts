@@ -16,8 +16,8 @@ export class TestCrew {
     const { service, database, actors, clock } = fixture;
     attachCrewRules(service, database, actors, clock.now);
     this.fixture = fixture;
-    this.contact = service.crew as CrewContact;
-    this.work = service.crewWork as CrewWork;
+    this.contact = service.crew;
+    this.work = service.crewWork;
     this.#spaces = new SpaceCore(database, clock.now);
   }
 

@@ -98,6 +98,20 @@ test("a request goes on waiting when only this service fails", async (t) => {
   assert.deepEqual(outcome(id), ["queued", null]);
 });
 
+test("a request goes on waiting when its permissions can't be read during the hand-over", async (t) => {
+  const { service, host, actors, ask, outcome } = await openDelivery(t);
+  const id = ask("Hello");
+  host.during("add", () => {
+    t.mock.method(actors, "canAdmitted").mock.mockImplementationOnce(() => {
+      throw new Error("Permission projection is unavailable");
+    });
+  });
+  await service.pump();
+  assert.deepEqual(outcome(id), ["accepted", null]);
+  await service.pump();
+  assert.deepEqual(outcome(id), ["queued", null]);
+});
+
 test("an input that the engine host didn't take is offered again, though the storage could not note it", async (t) => {
   const { service, host, storage, ask, outcome } = await openDelivery(t);
   const id = ask("Hello");
@@ -197,6 +211,7 @@ test("a host that refuses its receipts is left alone for a while, and people are
   assert.deepEqual(outcome(id), ["accepted", null]);
   await service.pump();
   assert.deepEqual(outcome(id), ["queued", null]);
+  assert.equal(service.getRequest(ann, id).reconciliation.state, "ready");
 });
 
 for (const [moment, closeAt] of [
@@ -206,7 +221,7 @@ for (const [moment, closeAt] of [
   ["an assistant's authority is looked up", "refreshInput"],
 ] as const) {
   test(`a request waits for the next start when the service closes while ${moment}`, async (t) => {
-    const { service, host, storage, database, ask } = await openDelivery(t);
+    const { service, host, storage, database, ask, called } = await openDelivery(t);
     const id = ask("Hello");
     let closing: Promise<void> | undefined;
     const close = () => {
@@ -229,6 +244,7 @@ for (const [moment, closeAt] of [
     const row = database.prepare("SELECT state, reason FROM actor_execution_requests WHERE id = ?").get(id);
     assert.deepEqual({ ...row }, { state: "accepted", reason: null });
     assert.equal(host.inputs.size, 0);
+    assert.equal(called().includes("add"), closeAt === "add");
   });
 }
 

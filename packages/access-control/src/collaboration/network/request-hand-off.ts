@@ -148,9 +148,18 @@ export class RequestHandOff {
     this.#phase = "add";
     this.#isWaiting = false;
     core.delivery.untaken.delete(id);
-    const receipt = await core.execution.add(this.#binding!, id, text, () => allowed(core, request(core, id)!));
+    const receipt = await core.execution.add(this.#binding!, id, text, () => this.#isAllowedNow());
     if (!receipt) return this.#putBack();
     if (!core.closed) await this.#follow(receipt);
+  }
+
+  /** Permissions that can't be read allow nothing. The host then takes nothing, and the request goes on waiting. */
+  #isAllowedNow(): boolean {
+    try {
+      return allowed(this.#core, request(this.#core, this.#found.id)!);
+    } catch {
+      return false;
+    }
   }
 
   /** The host took nothing, so the request goes on waiting; after a restart too, if the service closes just now. */

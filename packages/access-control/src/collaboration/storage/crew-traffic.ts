@@ -1,6 +1,7 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import { fields, invalidInput, text } from "../../ledger/fields.ts";
 import type { CollaborationCore } from "../core/core.ts";
+import { sendOf } from "../core/send-keys.ts";
 import { sendChannel } from "./channel-sends.ts";
 import { send } from "./direct-messages.ts";
 
@@ -35,9 +36,12 @@ export function crewMessage(core: CollaborationCore, context: ActorContext, body
     origin !== null &&
     core.channels.isMember(origin.channelId, context.actorId) &&
     core.channels.isMember(origin.channelId, targetActorId);
+  // A repeat brings back a message that has its place in the filing order, or that was never meant for one.
+  const isRepeat = sendOf(core, context.actorId, text(idempotencyKey, 128)) !== null;
   const messageId = isSharedOrigin
     ? sendChannel(core, context, origin.channelId, idempotencyKey, content, origin.messageId).messageId
     : send(core, context, { targetActorId, content, idempotencyKey }, undefined, pass).messageId!;
-  if (recipientWorkId !== null) core.crewWork.file(messageId, targetActorId, recipientWorkId, workId, asks);
+  if (recipientWorkId !== null && !isRepeat)
+    core.crewWork.file(messageId, targetActorId, recipientWorkId, workId, asks);
   return { messageId };
 }

@@ -63,6 +63,8 @@ test("the host hears of the waiting inputs whose grant still holds, and of the a
 
   await run(ann, "assistant-thread/profile-revoke", { ...profile, expectedRevision: 1 });
   assert.deepEqual(await storage.assistantAdmissions(), []);
+  database.exec("DROP TABLE assistant_thread_profiles");
+  await assert.rejects(storage.assistantAdmissions(), { message: /no such table/ }, "that says nothing of the grants");
 });
 
 const REQUEST = {

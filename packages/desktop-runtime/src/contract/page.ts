@@ -5,7 +5,7 @@ import type { Partition } from "./partition.ts";
 import type { AppWindow } from "./window.ts";
 
 export interface PageEvents {
-  /** The main frame begins another document. */
+  /** Another document has arrived for the main frame; the old one is still there. */
   navigationStart(): void;
   /** The page or a redirect wants the main frame there; prevented, the old document stays. */
   navigate(url: string): Veto;

@@ -1,7 +1,6 @@
 import assert from "node:assert/strict";
 import { mkdtempSync, rmSync } from "node:fs";
-import { createServer, type Server } from "node:http";
-import type { AddressInfo } from "node:net";
+import type { IncomingMessage, RequestListener } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, before, describe, test } from "node:test";
@@ -10,6 +9,7 @@ import type { Off } from "../contract/events.ts";
 import type { Page } from "../contract/page.ts";
 import type { DesktopRuntime } from "../contract/runtime.ts";
 import type { WindowOptions } from "../contract/window.ts";
+import { type PageServer, servePages } from "./serve-pages.ts";
 
 export interface SuiteSubject {
   runtime: DesktopRuntime;
@@ -27,10 +27,10 @@ export function contractSuite(name: string, start: () => SuiteSubject | Promise<
     const profile = mkdtempSync(join(tmpdir(), "quillmoor-contract-"));
     let subject: SuiteSubject;
     let runtime: DesktopRuntime;
-    let site: Site;
+    let site: PageServer;
 
     before(async () => {
-      site = await Site.open();
+      site = await servePages(PAGES);
       subject = await start();
       runtime = subject.runtime;
       assert.equal(await runtime.takeProfile(profile, join(profile, "desktop.sock")), true);
@@ -38,7 +38,7 @@ export function contractSuite(name: string, start: () => SuiteSubject | Promise<
 
     after(async () => {
       await subject?.end();
-      site?.close();
+      await site?.close();
       rmSync(profile, { recursive: true, force: true });
     });
 
@@ -52,7 +52,7 @@ export function contractSuite(name: string, start: () => SuiteSubject | Promise<
         ...options,
       });
       t.after(() => window.destroy());
-      await window.page.load(site.at(path));
+      await window.page.load(site.url(path));
       return window.page;
     }
 
@@ -64,7 +64,7 @@ export function contractSuite(name: string, start: () => SuiteSubject | Promise<
           received.push(...args);
           return values;
         });
-        const page = await openPage(t, "/values");
+        const page = await openPage(t, "/?values");
         const seen = await run(
           page,
           `desktop.invoke("values", 1, undefined, new Date(7), null).then(([a, b, c, d, e, f, g]) =>
@@ -80,16 +80,16 @@ export function contractSuite(name: string, start: () => SuiteSubject | Promise<
           called = caller;
           throw new Error("Untrusted caller");
         });
-        const page = await openPage(t, "/refuse?x=1");
+        const page = await openPage(t, "/?refuse");
         const failure = (channel: string) => run(page, `desktop.invoke("${channel}").catch((error) => error.message)`);
         assert.equal(await failure("refuse"), "Untrusted caller");
-        assert.deepEqual(called, { page, mainFrame: true, frameUrl: site.at("/refuse?x=1") });
+        assert.deepEqual(called, { page, mainFrame: true, frameUrl: site.url("/?refuse") });
         assert.equal(typeof (await failure("nobody-answers-here")), "string");
       });
 
       test("answers a page that waits, and tells it of events in order", async (t) => {
         runtime.bridge.answer("title", ({ page }) => ({ id: page.id }));
-        const page = await openPage(t, "/ask");
+        const page = await openPage(t, "/?ask");
         assert.deepEqual(await run(page, `desktop.ask("title")`), { id: page.id });
         await run(
           page,
@@ -104,9 +104,9 @@ export function contractSuite(name: string, start: () => SuiteSubject | Promise<
       });
 
       test("is made anew for each document", async (t) => {
-        const page = await openPage(t, "/first");
+        const page = await openPage(t, "/?first");
         await run(page, "globalThis.old = 1");
-        await page.load(site.at("/second"));
+        await page.load(site.url("/?second"));
         assert.equal(await run(page, "typeof old + typeof desktop.invoke"), "undefinedfunction");
       });
     });
@@ -131,7 +131,7 @@ export function contractSuite(name: string, start: () => SuiteSubject | Promise<
       }
 
       test("keeps the order of 10,000 messages each way, and what was posted before it closes arrives", async (t) => {
-        const page = await openPage(t, "/port");
+        const page = await openPage(t, "/?port");
         const port = await connect(page);
         const received: unknown[] = [];
         const all = told((done) => port.on("message", (value) => received.push(value) === 10_000 && done()));
@@ -151,7 +151,7 @@ export function contractSuite(name: string, start: () => SuiteSubject | Promise<
       });
 
       test("carries a message of 64 MiB whole", async (t) => {
-        const page = await openPage(t, "/large");
+        const page = await openPage(t, "/?large");
         const port = await connect(page);
         const size = 64 * 1024 * 1024;
         const answer = new Promise<string>((resolve) => port.on("message", (value) => resolve(value as string)));
@@ -169,7 +169,7 @@ export function contractSuite(name: string, start: () => SuiteSubject | Promise<
         ["the window is gone", (page: Page) => page.window!.destroy()],
       ] as const) {
         test(`has closed when ${how}, started or not`, async (t) => {
-          const page = await openPage(t, "/closing");
+          const page = await openPage(t, "/?closing");
           const port = await connect(page);
           const closed = told((done) => port.on("closed", done));
           await end(page);
@@ -180,28 +180,28 @@ export function contractSuite(name: string, start: () => SuiteSubject | Promise<
 
     describe("a page", () => {
       test("loads what the desktop asks for without a question, and is then there", async (t) => {
-        const page = await openPage(t, "/one");
+        const page = await openPage(t, "/?one");
         const events: string[] = [];
         page.on("navigate", (url) => events.push(url) > 0);
         page.on("navigationStart", () => events.push("start"));
         page.on("loaded", () => events.push("loaded"));
-        await page.load(site.at("/two"));
+        await page.load(site.url("/?two"));
         assert.deepEqual([...new Set(events)], ["start", "loaded"]);
-        assert.equal(page.url(), site.at("/two"));
+        assert.equal(page.url(), site.url("/?two"));
         assert.equal(page.loading, false);
       });
 
       test("fails to load where nothing answers, and can be loaded again", async (t) => {
-        const page = await openPage(t, "/before");
-        const closed = await Site.open();
-        closed.close();
-        await assert.rejects(page.load(closed.at("/")));
-        await page.load(site.at("/after"));
-        assert.equal(page.url(), site.at("/after"));
+        const page = await openPage(t, "/?before");
+        const closed = await servePages({});
+        await closed.close();
+        await assert.rejects(page.load(closed.url("/")));
+        await page.load(site.url("/?after"));
+        assert.equal(page.url(), site.url("/?after"));
       });
 
       test("stays where it is when a link is refused, and nothing asks the server for it", async (t) => {
-        const page = await openPage(t, "/here");
+        const page = await openPage(t, "/?here");
         let started = 0;
         page.on("navigationStart", () => started++);
         const asked = new Promise<string>((resolve) => {
@@ -210,46 +210,47 @@ export function contractSuite(name: string, start: () => SuiteSubject | Promise<
             return true;
           });
         });
-        await run(page, `globalThis.still = "here"; location.href = "/refused"; 0`);
-        assert.equal(await asked, site.at("/refused"));
+        await run(page, `globalThis.still = "here"; location.href = "/?refused"; 0`);
+        assert.equal(await asked, site.url("/?refused"));
         assert.equal(await run(page, "still"), "here");
-        assert.equal(page.url(), site.at("/here"));
+        assert.equal(page.url(), site.url("/?here"));
         assert.equal(started, 0);
-        await page.load(site.at("/elsewhere"));
-        assert.equal(site.asked("/refused"), false);
+        await page.load(site.url("/?elsewhere"));
+        assert.equal(requestFor(site, "/?refused"), undefined);
       });
 
       test("goes where an allowed link leads", async (t) => {
-        const page = await openPage(t, "/from");
+        const page = await openPage(t, "/?from");
         const there = until(
-          () => page.url() === site.at("/to") && !page.loading,
+          () => page.url() === site.url("/?to") && !page.loading,
           (check) => page.on("loaded", check),
         );
-        await run(page, `location.href = "/to"; 0`);
+        await run(page, `location.href = "/?to"; 0`);
         await there;
       });
 
       test("stays where it is when a redirect is refused, and the load is no failure", async (t) => {
-        const page = await openPage(t, "/signed-out");
+        const page = await openPage(t, "/?signed-out");
         const asked: string[] = [];
         page.on("navigate", (url) => asked.push(url) > 0);
-        await page.load(site.at("/redirect?/inside"));
-        assert.deepEqual(asked, [site.at("/inside")]);
-        assert.equal(page.url(), site.at("/signed-out"));
-        assert.equal(site.asked("/inside"), false);
+        page.on("navigationStart", () => asked.push("start"));
+        await page.load(site.url("/redirect?inside"));
+        assert.deepEqual(asked, [site.url("/?inside")]);
+        assert.equal(page.url(), site.url("/?signed-out"));
+        assert.equal(requestFor(site, "/?inside"), undefined);
       });
 
       test("never opens a window, and tells of the wish", async (t) => {
-        const page = await openPage(t, "/opener");
+        const page = await openPage(t, "/?opener");
         const wish = new Promise((resolve) => page.on("newWindow", resolve));
-        assert.equal(await run(page, `window.open("/popup"); 1`), 1);
-        assert.deepEqual(await wish, { url: site.at("/popup"), background: false });
-        await page.load(site.at("/later"));
-        assert.equal(site.asked("/popup"), false);
+        assert.equal(await run(page, `window.open("/?popup"); 1`), 1);
+        assert.deepEqual(await wish, { url: site.url("/?popup"), background: false });
+        await page.load(site.url("/?later"));
+        assert.equal(requestFor(site, "/?popup"), undefined);
       });
 
       test("sees the colour scheme that the desktop has chosen", async (t) => {
-        const page = await openPage(t, "/colours");
+        const page = await openPage(t, "/?colours");
         t.after(() => runtime.setThemeSource("system"));
         for (const source of ["dark", "light"] as const) {
           runtime.setThemeSource(source);
@@ -265,18 +266,18 @@ export function contractSuite(name: string, start: () => SuiteSubject | Promise<
                .then((all) => all.map(({ state }) => state === "granted"))`,
           );
         const partition = runtime.partition(`persist:quillmoor-server-${"1".repeat(64)}`);
-        const page = await openPage(t, "/permissions", { partition });
+        const page = await openPage(t, "/?permissions", { partition });
         assert.deepEqual(await state(page), [false, false]);
         const check = ({ permission }: { permission: string }) => permission === "geolocation";
         partition.setPermissions({ check, request: check });
-        await page.load(site.at("/permissions"));
+        await page.load(site.url("/?permissions"));
         assert.deepEqual(await state(page), [true, false]);
       });
     });
 
     describe("a window", () => {
       test("asks before the close button closes it, and says once that it is gone", async (t) => {
-        const page = await openPage(t, "/close");
+        const page = await openPage(t, "/?close");
         const window = page.window!;
         let prevented = true;
         let asked = 0;
@@ -301,7 +302,7 @@ export function contractSuite(name: string, start: () => SuiteSubject | Promise<
       });
 
       test("is destroyed without a question, at once for who asks it, and its page with it", async (t) => {
-        const page = await openPage(t, "/destroy");
+        const page = await openPage(t, "/?destroy");
         const window = page.window!;
         let asked = false;
         window.on("closeRequest", () => (asked = true));
@@ -315,11 +316,11 @@ export function contractSuite(name: string, start: () => SuiteSubject | Promise<
         assert.equal(page.destroyed, true);
         assert.equal(asked, false);
         page.send("nobody", 1);
-        await assert.rejects(page.load(site.at("/never")));
+        await assert.rejects(page.load(site.url("/?never")));
       });
 
       test("is hidden, shown and maximised", async (t) => {
-        const window = (await openPage(t, "/look")).window!;
+        const window = (await openPage(t, "/?look")).window!;
         const settled = (condition: () => boolean) =>
           until(condition, (check) => {
             const offs = [window.on("lookChange", check), window.on("maximizedChange", check)];
@@ -338,7 +339,7 @@ export function contractSuite(name: string, start: () => SuiteSubject | Promise<
       });
 
       test("takes an open question and an open menu with its document", async (t) => {
-        const page = await openPage(t, "/question");
+        const page = await openPage(t, "/?question");
         const question = {
           kind: "question" as const,
           message: "Go on?",
@@ -351,7 +352,7 @@ export function contractSuite(name: string, start: () => SuiteSubject | Promise<
         const menu = page.window!.popUpMenu([{ label: "Copy", enabled: true }], { x: 5, y: 5 });
         menu.close();
         assert.equal(await menu.chosen, null);
-        await page.load(site.at("/question-gone"));
+        await page.load(site.url("/?question-gone"));
         assert.deepEqual(await answer, { response: 1, checkboxChecked: false });
       });
     });
@@ -373,31 +374,31 @@ export function contractSuite(name: string, start: () => SuiteSubject | Promise<
 
       test("gives its cookies to its own pages and requests, and to nobody else's", async (t) => {
         const partition = runtime.partition(names[0]!);
-        const cookie = { url: site.at("/"), httpOnly: true, sameSite: "strict" as const };
+        const cookie = { url: site.url("/"), httpOnly: true, sameSite: "strict" as const };
         await partition.setCookie({ ...cookie, name: "b", value: "2" });
         await partition.setCookie({ ...cookie, name: "a", value: "1" });
-        assert.deepEqual(await partition.cookies(site.at("/deep/path")), [
+        assert.deepEqual(await partition.cookies(site.url("/deep/path")), [
           { name: "a", value: "1" },
           { name: "b", value: "2" },
         ]);
-        const page = await openPage(t, "/with-cookies", { partition });
+        const page = await openPage(t, "/?with-cookies", { partition });
         assert.equal(await run(page, "document.cookie"), "");
-        assert.deepEqual(site.cookies("/with-cookies"), ["a=1", "b=2"]);
-        await openPage(t, "/other-partition");
-        assert.deepEqual(site.cookies("/other-partition"), []);
+        assert.deepEqual(cookiesOf(requestFor(site, "/?with-cookies")), ["a=1", "b=2"]);
+        await openPage(t, "/?other-partition");
+        assert.equal(cookiesOf(requestFor(site, "/?other-partition")), undefined);
 
         const options = { headers: { "x-test": "1" }, signal: AbortSignal.timeout(5000) };
-        const response = await partition.fetch(site.at("/redirect?/inside-fetch"), options);
+        const response = await partition.fetch(site.url("/redirect?inside-fetch"), options);
         assert.equal(response.status, 302);
-        assert.equal(site.asked("/inside-fetch"), false);
-        assert.deepEqual(site.cookies("/redirect"), ["a=1", "b=2"]);
+        assert.equal(requestFor(site, "/?inside-fetch"), undefined);
+        assert.deepEqual(cookiesOf(requestFor(site, "/redirect?inside-fetch")), ["a=1", "b=2"]);
 
         const changed = told((done) => partition.onCookieChange(done));
-        await (await partition.fetch(site.at("/set-cookie?c=3"), options)).text();
+        await (await partition.fetch(site.url("/set-cookie?c=3"), options)).text();
         await changed;
-        assert.equal((await partition.cookies(site.at("/"))).length, 3);
+        assert.equal((await partition.cookies(site.url("/"))).length, 3);
         await partition.clear();
-        assert.deepEqual(await partition.cookies(site.at("/")), []);
+        assert.deepEqual(await partition.cookies(site.url("/")), []);
       });
     });
 
@@ -415,21 +416,21 @@ export function contractSuite(name: string, start: () => SuiteSubject | Promise<
       const attached = (page: Page) => new Promise<Page>((resolve) => page.on("guestAttached", resolve));
 
       test("is a page of its own that the desktop knows before it loads, until its element goes", async (t) => {
-        const page = await openPage(t, "/owner");
+        const page = await openPage(t, "/?owner");
         const early: string[] = [];
         page.on("guestAttached", (guest) => {
           early.push(guest.url());
           guest.on("loaded", () => early.push("loaded"));
         });
         const arrived = attached(page);
-        await show(page, site.at("/guest"));
+        await show(page, site.url("/?guest"));
         const guest = await arrived;
         const arrivals = (path: string) =>
           until(
-            () => guest.url() === site.at(path) && !guest.loading,
+            () => guest.url() === site.url(path) && !guest.loading,
             (check) => guest.on("loaded", check),
           );
-        await arrivals("/guest");
+        await arrivals("/?guest");
         assert.deepEqual(early.slice(0, 2), ["about:blank", "loaded"]);
         assert.notEqual(guest.id, page.id);
         assert.equal(guest.window, null);
@@ -437,11 +438,11 @@ export function contractSuite(name: string, start: () => SuiteSubject | Promise<
         assert.equal(await run(guest, "typeof desktop"), "undefined");
         assert.equal(await run(page, `guest.getAttribute("guest-id")`), String(guest.id));
 
-        await run(guest, `location.href = "/guest-2"; 0`);
-        await arrivals("/guest-2");
+        await run(guest, `location.href = "/?guest-2"; 0`);
+        await arrivals("/?guest-2");
         for (const [event, path] of [
-          ["guest-back", "/guest"],
-          ["guest-forward", "/guest-2"],
+          ["guest-back", "/?guest"],
+          ["guest-forward", "/?guest-2"],
         ]) {
           await run(page, `guest.dispatchEvent(new Event("${event}"))`);
           await arrivals(path!);
@@ -453,39 +454,39 @@ export function contractSuite(name: string, start: () => SuiteSubject | Promise<
             return true;
           });
         });
-        await run(page, `guest.setAttribute("src", "${site.at("/new-src")}")`);
-        assert.equal(await refused, site.at("/new-src"));
+        await run(page, `guest.setAttribute("src", "${site.url("/?new-src")}")`);
+        assert.equal(await refused, site.url("/?new-src"));
         const gone = told((done) => guest.on("destroyed", done));
         await run(page, "guest.remove()");
         await gone;
-        assert.equal(site.asked("/new-src"), false);
+        assert.equal(requestFor(site, "/?new-src"), undefined);
       });
 
       test("doesn't come to be when the desktop refuses it", async (t) => {
-        const page = await openPage(t, "/refusing");
+        const page = await openPage(t, "/?refusing");
         page.on("guestRequest", ({ src }) => src === "file:///etc/passwd");
         const arrived = attached(page);
         await show(page, "file:///etc/passwd");
-        await show(page, site.at("/allowed"));
+        await show(page, site.url("/?allowed"));
         await arrived;
-        assert.equal(await run(page, `guest.getAttribute("src")`), site.at("/allowed"));
+        assert.equal(await run(page, `guest.getAttribute("src")`), site.url("/?allowed"));
       });
     });
 
     describe("a debugger", () => {
       test("fails what was under way when the renderer is gone, and the page can be loaded again", async (t) => {
-        const page = await openPage(t, "/crash");
+        const page = await openPage(t, "/?crash");
         const gone = told((done) => page.on("rendererGone", done));
         await run(page, "0");
         await assert.rejects(page.debugger.send("Page.crash"));
         await gone;
         assert.equal(page.destroyed, false);
-        await page.load(site.at("/recovered"));
-        assert.equal(await run(page, "location.pathname"), "/recovered");
+        await page.load(site.url("/?recovered"));
+        assert.equal(await run(page, "location.search"), "?recovered");
       });
 
       test("fails with the protocol's message, and leaves no command unanswered when its page goes", async (t) => {
-        const page = await openPage(t, "/debugger");
+        const page = await openPage(t, "/?debugger");
         await assert.rejects(page.debugger.send("Runtime.evaluate", { expression: "1" }));
         page.debugger.attach("1.3");
         assert.equal(page.debugger.attached, true);
@@ -545,48 +546,26 @@ function until(condition: () => boolean, subscribe: (check: () => void) => Off):
   });
 }
 
-/** A real server, which writes down what it is asked. */
-class Site {
-  #origin = "";
-  readonly #server: Server;
-  readonly #requests: { path: string; cookie: string }[] = [];
+/** A page for each query, so that every test has addresses of its own. */
+const PAGES: Record<string, string | RequestListener> = {
+  "/": "<!doctype html><title>Page</title><body></body>",
+  "/redirect": (request, response) => {
+    response.writeHead(302, { location: `/${queryOf(request)}` }).end();
+  },
+  "/set-cookie": (request, response) => {
+    response.writeHead(200, { "set-cookie": `${queryOf(request).slice(1)}; Path=/; HttpOnly` }).end();
+  },
+};
 
-  static async open(): Promise<Site> {
-    const site = new Site();
-    await new Promise<void>((resolve) => site.#server.listen(0, "127.0.0.1", resolve));
-    site.#origin = `http://127.0.0.1:${(site.#server.address() as AddressInfo).port}`;
-    return site;
-  }
+function queryOf(request: IncomingMessage): string {
+  return new URL(request.url!, "http://localhost").search;
+}
 
-  private constructor() {
-    this.#server = createServer((request, response) => {
-      const [path = "/", query = ""] = (request.url ?? "/").split("?");
-      this.#requests.push({ path, cookie: request.headers.cookie ?? "" });
-      if (path === "/redirect") {
-        response.statusCode = 302;
-        response.setHeader("location", query);
-      }
-      if (path === "/set-cookie") response.setHeader("set-cookie", `${query}; Path=/; HttpOnly`);
-      response.setHeader("content-type", "text/html; charset=utf-8");
-      response.end(`<!doctype html><title>${path}</title><body></body>`);
-    });
-  }
+/** The last request for the path; none when nobody has asked for it. */
+function requestFor(site: PageServer, path: string): IncomingMessage | undefined {
+  return site.requests.findLast(({ url }) => url === path);
+}
 
-  at(path: string): string {
-    return this.#origin + path;
-  }
-
-  asked(path: string): boolean {
-    return this.#requests.some((request) => request.path === path);
-  }
-
-  cookies(path: string): string[] {
-    const { cookie = "" } = this.#requests.findLast((request) => request.path === path) ?? {};
-    return cookie === "" ? [] : cookie.split("; ").sort();
-  }
-
-  close(): void {
-    this.#server.close();
-    this.#server.closeAllConnections();
-  }
+function cookiesOf(request: IncomingMessage | undefined): string[] | undefined {
+  return request?.headers.cookie?.split("; ").toSorted();
 }

@@ -206,6 +206,7 @@ export class FakePage extends Emitter<PageEvents> implements Page {
       goOn();
       const arrived = await this.#arrive(url, judged, goOn);
       if (arrived === null) return;
+      this.emit("navigationStart");
       this.#place += step ?? 1;
       if (step === undefined) this.#history.length = this.#place;
       this.#history[this.#place] = arrived;
@@ -221,7 +222,6 @@ export class FakePage extends Emitter<PageEvents> implements Page {
   /** Where the redirects lead; null when the desktop prevents one, and the old document stays. */
   async #arrive(url: string, judged: boolean, goOn: () => void): Promise<string | null> {
     if (judged && this.emit("navigate", url)) return null;
-    this.emit("navigationStart");
     for (let at = url; ; ) {
       if (!/^https?:/.test(at)) return at;
       const response = await this.partition.fetch(at, { headers: {}, signal: AbortSignal.timeout(30_000) });

@@ -23,7 +23,8 @@ export interface SuiteSubject {
  * close button.
  */
 export function contractSuite(name: string, start: () => SuiteSubject | Promise<SuiteSubject>): void {
-  describe(name, () => {
+  // A promise that is never kept fails here, and doesn't hang.
+  describe(name, { timeout: 120_000 }, () => {
     const profile = mkdtempSync(join(tmpdir(), "quillmoor-contract-"));
     let subject: SuiteSubject;
     let runtime: DesktopRuntime;
@@ -168,7 +169,7 @@ export function contractSuite(name: string, start: () => SuiteSubject | Promise<
         ["the page reloads", (page: Page) => page.reload()],
         ["the window is gone", (page: Page) => page.window!.destroy()],
       ] as const) {
-        test(`has closed when ${how}, started or not`, async (t) => {
+        test(`has closed when ${how}, also before its start`, async (t) => {
           const page = await openPage(t, "/?closing");
           const port = await connect(page);
           const closed = told((done) => port.on("closed", done));

@@ -16,7 +16,6 @@ export interface EngineOptions {
   headless: boolean;
   /** For each port of a host cookies of its own. */
   portBoundCookies: boolean;
-  userAgent?: string;
 }
 
 /** An engine that lives on although its pipes have ended is killed after this. */
@@ -26,6 +25,9 @@ const DIRECTORY_PATIENCE_MS = 5000;
 const RETRY_MS = 100;
 const KEPT_ERROR_LENGTH = 2000;
 
+/** What the last engine called itself, without the word that tells sites that there is no window. */
+let plainUserAgent: string | undefined;
+
 /** One Chromium. It ends with this process, however that ends: its pipes end with it. */
 export class EngineProcess {
   readonly executable: string;
@@ -33,6 +35,7 @@ export class EngineProcess {
   readonly client: PipeClient;
   /** Done when the process is gone. */
   readonly gone: Promise<void>;
+  userAgent = "";
   readonly #process: ChildProcess;
   #errors = "";
 
@@ -43,7 +46,9 @@ export class EngineProcess {
     for (;;) {
       const engine = new EngineProcess(options);
       try {
-        await engine.client.browser.send("Browser.getVersion");
+        const { userAgent } = await engine.client.browser.send("Browser.getVersion");
+        engine.userAgent = userAgent.replace("Headless", "");
+        plainUserAgent = engine.userAgent;
         return engine;
       } catch {
         await engine.end();
@@ -113,7 +118,7 @@ export class EngineProcess {
   }
 }
 
-function engineArguments({ directory, name, headless, portBoundCookies, userAgent }: EngineOptions): string[] {
+function engineArguments({ directory, name, headless, portBoundCookies }: EngineOptions): string[] {
   return [
     // Never a port: through it every local process could read the account cookies.
     "--remote-debugging-pipe",
@@ -134,7 +139,7 @@ function engineArguments({ directory, name, headless, portBoundCookies, userAgen
     "--disable-back-forward-cache",
     `--enable-features=MessagePortCloseEvent${portBoundCookies ? ",EnablePortBoundCookies" : ""}`,
     ...(headless ? ["--headless=new"] : []),
-    ...(userAgent === undefined ? [] : [`--user-agent=${userAgent}`]),
+    ...(headless && plainUserAgent !== undefined ? [`--user-agent=${plainUserAgent}`] : []),
     ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
   ];
 }

@@ -67,11 +67,16 @@ export class PipeClient {
 
   /** `answer` is called before anything that the engine says after its answer. */
   request(session: Session, method: string, params: object | undefined, answer: OpenCommand["answer"]): void {
-    if (session.ended) return answer(new Error("The page is gone"));
-    if (session.crashed && !WITHOUT_RENDERER.test(method)) return answer(new Error("The page has crashed"));
     const id = ++this.#lastId;
     const text = JSON.stringify({ id, method, params, sessionId: session.id });
-    if (text.length > MAX_MESSAGE_LENGTH) return answer(new Error(`${method} is too long for the engine`));
+    let refusal: string | undefined;
+    if (session.ended) refusal = "The page is gone";
+    else if (session.crashed && !WITHOUT_RENDERER.test(method)) refusal = "The page has crashed";
+    else if (text.length > MAX_MESSAGE_LENGTH) refusal = `${method} is too long for the engine`;
+    if (refusal !== undefined) {
+      answer(new Error(refusal));
+      return;
+    }
     this.#open.set(id, { session, answer });
     this.#input.write(`${text}\0`);
   }
@@ -92,7 +97,8 @@ export class PipeClient {
     if (id !== undefined) {
       const command = this.#open.get(id);
       this.#open.delete(id);
-      return command?.answer(error === undefined ? null : new Error(error.message), result);
+      command?.answer(error === undefined ? null : new Error(error.message), result);
+      return;
     }
     const session = this.#sessions.get(sessionId);
     if (session === undefined || method === undefined) return;

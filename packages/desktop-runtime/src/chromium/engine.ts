@@ -1,0 +1,160 @@
+import type { Protocol } from "devtools-protocol";
+import { Emitter } from "../emitter.ts";
+import { type EngineOptions, EngineProcess } from "./engine-process.ts";
+import type { Session } from "./pipe-client.ts";
+
+/** The same for every window: Chromium opens each where the last one of that address was, so nothing jumps. */
+const WINDOW_ADDRESS = "data:text/html,quillmoor";
+
+/** What a page's owner decides about the documents that its main frame asks for. */
+export interface PageGuard {
+  /** False keeps the old document. */
+  admits(request: Protocol.Fetch.RequestPausedEvent): boolean;
+  /** A document has arrived, and takes the place of the old one. */
+  arrives(): void;
+  newWindow(request: { url: string; background: boolean }): void;
+}
+
+/** A running engine of one partition, and the pages that were asked for in it. No other page stays open. */
+export class Engine extends Emitter<{ gone(): void }> {
+  readonly process: EngineProcess;
+  readonly #pages = new Map<string, { guard: PageGuard; session: Session }>();
+  /** Pages that have just come, while it isn't known yet which of them was asked for. */
+  #arrivals: Protocol.Target.AttachedToTargetEvent[] = [];
+  #opening: Promise<unknown> | null = null;
+  /** A page that was needed before anybody wanted one. The next one to be opened is this. */
+  #spare: Session | null = null;
+  #wish: { page: PageGuard; url: string; background: boolean } | null = null;
+
+  static async start(options: EngineOptions): Promise<Engine> {
+    const engine = new Engine(await EngineProcess.start(options));
+    const { browser } = engine.process.client;
+    await Promise.all([
+      browser.send("Target.setDiscoverTargets", { discover: true }),
+      browser.send("Target.setAutoAttach", {
+        autoAttach: true,
+        waitForDebuggerOnStart: true,
+        flatten: true,
+        filter: [{ type: "page" }, { exclude: true }],
+      }),
+      browser.send("Fetch.enable", {
+        patterns: [
+          { resourceType: "Document", requestStage: "Request" },
+          { resourceType: "Document", requestStage: "Response" },
+        ],
+      }),
+    ]);
+    return engine;
+  }
+
+  private constructor(process: EngineProcess) {
+    super();
+    this.process = process;
+    process.gone.then(() => this.emit("gone"));
+    this.browser.on("Target.attachedToTarget", (arrival) => this.#receive(arrival));
+    this.browser.on("Fetch.requestPaused", (request) => this.#judge(request));
+  }
+
+  get browser(): Session {
+    return this.process.client.browser;
+  }
+
+  /** A new, empty page that waits to be set up: it runs after `Runtime.runIfWaitingForDebugger`. */
+  async open(page: PageGuard): Promise<Session> {
+    const session = this.#spare ?? (await this.#create());
+    this.#spare = null;
+    this.#pages.set(session.targetId!, { guard: page, session });
+    session.on("ended", () => this.#pages.delete(session.targetId!));
+    session.on("Page.windowOpen", ({ url }) => {
+      this.#wish = { page, url, background: false };
+    });
+    session.on("Page.frameRequestedNavigation", ({ url, disposition }) => {
+      if (disposition !== "currentTab") this.#wish = { page, url, background: disposition === "newTab" };
+    });
+    return session;
+  }
+
+  /** The screens, which only a page can see. */
+  async screens(): Promise<Protocol.Emulation.ScreenInfo[]> {
+    const [open] = this.#pages.values();
+    if (open === undefined) this.#spare ??= await this.#create();
+    const session = this.#spare ?? open!.session;
+    return (await session.send("Emulation.getScreenInfos")).screenInfos;
+  }
+
+  async #create(): Promise<Session> {
+    // One at a time: else nothing tells a page that was asked for from one that a page has opened.
+    while (this.#opening !== null) await this.#opening;
+    const opening = this.process.options.headless ? this.#createTarget() : this.#createWindow();
+    this.#opening = opening.catch(() => {});
+    try {
+      return await opening;
+    } finally {
+      this.#opening = null;
+      for (const arrival of this.#arrivals.splice(0)) this.#receive(arrival);
+    }
+  }
+
+  async #createTarget(): Promise<Session> {
+    // Without a window of its own, only one page of an engine draws.
+    const { targetId } = await this.browser.send("Target.createTarget", { url: "about:blank", newWindow: true });
+    return this.#take((arrival) => arrival.targetInfo.targetId === targetId);
+  }
+
+  async #createWindow(): Promise<Session> {
+    const arrived = new Promise<void>((resolve) => {
+      const off = this.browser.on("Target.attachedToTarget", ({ targetInfo }) => {
+        if (targetInfo.url !== WINDOW_ADDRESS) return;
+        off();
+        resolve();
+      });
+      this.browser.on("ended", resolve);
+    });
+    await this.process.openWindow(WINDOW_ADDRESS);
+    await arrived;
+    return this.#take((arrival) => arrival.targetInfo.url === WINDOW_ADDRESS);
+  }
+
+  #take(isWanted: (arrival: Protocol.Target.AttachedToTargetEvent) => boolean): Session {
+    const index = this.#arrivals.findIndex(isWanted);
+    const session = this.browser.below(this.#arrivals[index]?.sessionId ?? "");
+    if (session === undefined) throw new Error("The page is gone");
+    this.#arrivals.splice(index, 1);
+    return session;
+  }
+
+  #receive(arrival: Protocol.Target.AttachedToTargetEvent): void {
+    const { targetInfo, sessionId } = arrival;
+    // A debugger attaches to a page once more.
+    if (this.#pages.has(targetInfo.targetId)) return;
+    if (this.#opening !== null) {
+      this.#arrivals.push(arrival);
+      return;
+    }
+    this.browser.send("Target.closeTarget", { targetId: targetInfo.targetId }).catch(() => {});
+    // Without it, the script that has opened the window waits for ever.
+    this.browser
+      .below(sessionId)
+      ?.send("Runtime.runIfWaitingForDebugger")
+      .catch(() => {});
+    const wish = this.#wish;
+    this.#wish = null;
+    if (wish !== null) wish.page.newWindow({ url: wish.url, background: wish.background });
+  }
+
+  #judge(request: Protocol.Fetch.RequestPausedEvent): void {
+    const { requestId, responseStatusCode, responseErrorReason } = request;
+    const page = this.#pages.get(request.frameId)?.guard;
+    const isAnswer = responseStatusCode !== undefined || responseErrorReason !== undefined;
+    if (page !== undefined && !isAnswer && !page.admits(request)) {
+      this.browser.send("Fetch.failRequest", { requestId, errorReason: "Aborted" }).catch(() => {});
+      return;
+    }
+    if (page !== undefined && responseStatusCode !== undefined && !isRedirect(responseStatusCode)) page.arrives();
+    this.browser.send("Fetch.continueRequest", { requestId }).catch(() => {});
+  }
+}
+
+function isRedirect(status: number): boolean {
+  return [301, 302, 303, 307, 308].includes(status);
+}

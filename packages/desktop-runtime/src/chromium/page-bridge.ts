@@ -1,0 +1,89 @@
+import { parse, stringify } from "devalue";
+import type { BridgeChannels } from "../bridge-channels.ts";
+import type { Caller } from "../contract/bridge.ts";
+import { pageScript } from "../page-script.ts";
+import type { EnginePage } from "./page.ts";
+import type { PageDocument } from "./page-document.ts";
+import { ASK_PATH } from "./page-events.ts";
+import { PagePort } from "./page-port.ts";
+import { firstWord } from "./pieces.ts";
+import type { Session } from "./pipe-client.ts";
+
+type FromPage = ["invoke", id: number, channel: string, args: unknown[]] | ["post", channel: string, value: unknown];
+
+/** Joins a document of a page with the desktop's channels. */
+export function bridgeDocument(page: EnginePage, document: PageDocument, channels: BridgeChannels): void {
+  const caller: Caller = { page, mainFrame: true, frameUrl: document.url };
+  const ports = new Map<string, PagePort>();
+
+  document.on("told", (kind, rest) => {
+    const [id, text] = firstWord(rest);
+    if (kind === "call") {
+      const handedOver = id.split(",").filter((each) => each !== "");
+      for (const each of handedOver) ports.set(each, new PagePort(document, each));
+      const message = parse(text) as FromPage;
+      if (message[0] === "invoke") void answer(message[1], message[2], message[3]);
+      else
+        channels.post(
+          caller,
+          message[1],
+          message[2],
+          handedOver.map((each) => ports.get(each)!),
+        );
+    } else if (kind === "message") {
+      ports.get(id)?.hear(text);
+    } else if (kind === "closed") {
+      ports.get(id)?.end();
+      ports.delete(id);
+    }
+  });
+  document.on("left", () => {
+    for (const port of ports.values()) port.end();
+  });
+
+  async function answer(id: number, channel: string, args: unknown[]): Promise<void> {
+    let reply: string;
+    try {
+      reply = stringify(["result", id, await channels.invoke(caller, channel, args)]);
+    } catch (error) {
+      reply = stringify(["failure", id, messageOf(error)]);
+    }
+    document.say("page", reply);
+  }
+}
+
+/** An event for the bridge script. */
+export function sendToPage(document: PageDocument, channel: string, value: unknown): void {
+  document.say("page", stringify(["event", channel, value]));
+}
+
+/** What runs in the page's own world: the bridge script with its `desktop`. */
+export function bridgeSource(script: string): string {
+  pageSide ??= pageScript(import.meta.url, "page-side");
+  return `(function () {\nfunction runBridgeScript(desktop) {\n${script}\n}\n${pageSide}})();`;
+}
+
+let pageSide: string | undefined;
+
+/** Answers the requests on which a page waits. */
+export async function answerWaitingPage(page: EnginePage, session: Session, channels: BridgeChannels): Promise<void> {
+  session.on("Fetch.requestPaused", ({ requestId, request, frameId }) => {
+    const document = page.document;
+    let [responseCode, body] = [200, ""];
+    try {
+      if (document === null || frameId !== session.targetId) throw new Error("This frame has no bridge");
+      const channel = decodeURIComponent(request.url.slice(request.url.indexOf(ASK_PATH) + ASK_PATH.length));
+      body = stringify(channels.ask({ page, mainFrame: true, frameUrl: document.url }, channel));
+    } catch (error) {
+      [responseCode, body] = [500, messageOf(error)];
+    }
+    session
+      .send("Fetch.fulfillRequest", { requestId, responseCode, body: Buffer.from(body).toString("base64") })
+      .catch(() => {}); // The page has stopped waiting.
+  });
+  await session.send("Fetch.enable", { patterns: [{ urlPattern: `*${ASK_PATH}*` }] });
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}

@@ -1,0 +1,106 @@
+import { Emitter } from "../emitter.ts";
+import { pageScript } from "../page-script.ts";
+import { cut, firstWord, Joiner } from "./pieces.ts";
+import type { Session } from "./pipe-client.ts";
+import type { RelayOptions } from "./relay.page.ts";
+
+/** The relay's world in each page, and its way to the desktop. The page has neither. */
+const WORLD = "quillmoor";
+const BINDING = "quillmoorTell";
+
+const HEAR = "function (piece) { quillmoorHear(piece); }";
+
+/** A document of a page's main frame, as the relay in it tells of it. */
+export class PageDocument extends Emitter<{ told(kind: string, rest: string): void; left(): void }> {
+  readonly context: number;
+  /** Where it stood when it began: a late message is judged by the document that sent it. */
+  readonly url: string;
+  readonly #session: Session;
+  readonly #joiner = new Joiner();
+  #unsaid: string[] = [];
+
+  constructor(session: Session, context: number, url: string) {
+    super();
+    this.#session = session;
+    this.context = context;
+    this.url = url;
+  }
+
+  /** All that is said in one turn goes in one command. */
+  say(kind: string, rest: string): void {
+    if (this.#unsaid.length === 0) setImmediate(() => this.#flush());
+    this.#unsaid.push(`${kind} ${rest}`);
+  }
+
+  hear(piece: string): void {
+    const message = this.#joiner.join(piece);
+    if (message !== null) this.emit("told", ...firstWord(message));
+  }
+
+  #flush(): void {
+    const text = this.#unsaid.join("\n");
+    this.#unsaid = [];
+    for (const piece of cut(text)) {
+      const call = { executionContextId: this.context, functionDeclaration: HEAR, arguments: [{ value: piece }] };
+      // Without an answer, there is nobody any more who would listen.
+      this.#session.request("Runtime.callFunctionOn", [call], () => {});
+    }
+  }
+}
+
+/** The documents of one page. An old one may still have something to say when the next has begun. */
+export class PageDocuments extends Emitter<{ document(document: PageDocument): void }> {
+  current: PageDocument | null = null;
+  readonly #options: RelayOptions;
+  readonly #known = new Map<number, PageDocument>();
+
+  constructor(options: RelayOptions) {
+    super();
+    this.#options = options;
+  }
+
+  async watch(session: Session): Promise<void> {
+    session.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
+      if (name === BINDING) this.#hear(session, executionContextId, payload);
+    });
+    session.on("Runtime.executionContextDestroyed", ({ executionContextId }) => this.#forget(executionContextId));
+    session.on("Runtime.executionContextsCleared", () => this.leave());
+    const source = `const quillmoorRelay = ${JSON.stringify(this.#options)};\n${relayScript()}`;
+    await Promise.all([
+      session.send("Runtime.addBinding", { name: BINDING, executionContextName: WORLD }),
+      session.send("Page.addScriptToEvaluateOnNewDocument", { source, worldName: WORLD, runImmediately: true }),
+    ]);
+  }
+
+  leave(): void {
+    for (const context of [...this.#known.keys()]) this.#forget(context);
+  }
+
+  #hear(session: Session, context: number, piece: string): void {
+    const known = this.#known.get(context);
+    if (known !== undefined) {
+      known.hear(piece);
+      return;
+    }
+    // The relay begins with the address.
+    const document = new PageDocument(session, context, JSON.parse(firstWord(piece)[1]));
+    this.#known.set(context, document);
+    this.current = document;
+    this.emit("document", document);
+  }
+
+  #forget(context: number): void {
+    const document = this.#known.get(context);
+    if (document === undefined) return;
+    this.#known.delete(context);
+    if (this.current === document) this.current = null;
+    document.emit("left");
+  }
+}
+
+let script: string | undefined;
+
+function relayScript(): string {
+  script ??= pageScript(import.meta.url, "relay");
+  return script;
+}

@@ -1,0 +1,6 @@
+// What the two worlds of a page say to each other: events on its window.
+export const CALL_EVENT = "quillmoor:call";
+export const DESKTOP_EVENT = "quillmoor:desktop";
+
+/** The page waits for the answer to a request below this path; the desktop gives it, and no server sees it. */
+export const ASK_PATH = "/__quillmoor_ask/";

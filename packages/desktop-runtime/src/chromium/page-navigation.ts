@@ -1,0 +1,137 @@
+import type { Protocol } from "devtools-protocol";
+import type { PageGuard } from "./engine.ts";
+import type { EnginePage } from "./page.ts";
+import type { Session } from "./pipe-client.ts";
+
+interface Load extends PromiseWithResolvers<void> {
+  /** The engine has answered: the next document that finishes loading is the one. */
+  answered: boolean;
+  /** The desktop has refused where a redirect led. */
+  refused: boolean;
+}
+
+/** Where the main frame of a page is and goes. */
+export class PageNavigation implements PageGuard {
+  url = "about:blank";
+  loading = false;
+  /** Whether the page is about to go elsewhere, rather than to close. */
+  leaving = false;
+  readonly #page: EnginePage;
+  #load: Load | null = null;
+  /** What `load` and `reload` ask the engine for: the desktop needn't be asked. */
+  #wanted: string | null = null;
+  /** Whether the desktop knows already that the next document is coming. */
+  #announced = false;
+  #fresh = true;
+
+  constructor(page: EnginePage) {
+    this.#page = page;
+  }
+
+  watch(session: Session): void {
+    const main = session.targetId;
+    session.on("Page.frameRequestedNavigation", ({ frameId }) => {
+      if (frameId === main) this.leaving = true;
+    });
+    session.on("Page.frameStartedLoading", ({ frameId }) => {
+      if (frameId === main) this.loading = true;
+    });
+    session.on("Page.frameStoppedLoading", ({ frameId }) => {
+      if (frameId !== main) return;
+      this.loading = false;
+      this.leaving = false;
+    });
+    session.on("Page.frameNavigated", ({ frame }) => {
+      if (frame.id === main) this.#arrived(frame);
+    });
+    session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
+      if (frameId === main) this.url = url;
+    });
+    session.on("Page.lifecycleEvent", ({ frameId, name }) => {
+      if (frameId === main && name === "load") this.#finished(session);
+    });
+  }
+
+  /** Done when the page has loaded, or a redirect was refused: where that led, there is nothing to show. */
+  async load(session: Session, url: string): Promise<void> {
+    const load: Load = { ...Promise.withResolvers<void>(), answered: false, refused: false };
+    this.fail("Another address was loaded meanwhile");
+    this.#load = load;
+    this.#want(url);
+    // By the protocol and never by a script: else the first request would lack the "strict" cookies.
+    session.request("Page.navigate", [{ url }], (error, answer) => {
+      load.answered = true;
+      if (load.refused) load.resolve();
+      else if (error !== null) load.reject(error);
+      else if (answer?.errorText !== undefined) load.reject(new Error(`${url} didn't load: ${answer.errorText}`));
+      // It was only another place in the same document.
+      else if (answer?.loaderId === undefined) load.resolve();
+    });
+    await load.promise;
+  }
+
+  reload(session: Session): void {
+    this.#want(this.url);
+    session.send("Page.reload").catch(() => {}); // The page is gone, and tells of it by itself.
+  }
+
+  fail(why: string): void {
+    this.#load?.reject(new Error(why));
+    this.#load = null;
+  }
+
+  admits({ request, redirectedRequestId }: Protocol.Fetch.RequestPausedEvent): boolean {
+    const isWanted = redirectedRequestId === undefined && bareAddress(request.url) === this.#wanted;
+    this.#wanted = null;
+    if (isWanted || !this.#page.emit("navigate", request.url + (request.urlFragment ?? ""))) return true;
+    if (redirectedRequestId !== undefined && this.#load !== null) this.#load.refused = true;
+    return false;
+  }
+
+  arrives(): void {
+    this.#announced = true;
+    this.#page.emit("navigationStart");
+  }
+
+  newWindow(request: { url: string; background: boolean }): void {
+    this.#page.emit("newWindow", request);
+  }
+
+  #want(url: string): void {
+    this.#wanted = bareAddress(url);
+    this.leaving = true;
+  }
+
+  #arrived({ url, urlFragment, unreachableUrl }: Protocol.Page.Frame): void {
+    // Some documents ask no server: those of a service worker, or of an address that has none.
+    if (!this.#announced) this.#page.emit("navigationStart");
+    this.#announced = false;
+    this.leaving = false;
+    this.url = unreachableUrl ?? url + (urlFragment ?? "");
+    this.#page.emit("loaded");
+  }
+
+  #finished(session: Session): void {
+    this.loading = false;
+    if (this.#load?.answered) {
+      this.#load.resolve();
+      this.#load = null;
+    }
+    // The first page is empty, and nobody wants to go back to it.
+    if (this.#fresh && this.url !== "about:blank") {
+      this.#fresh = false;
+      session.send("Page.resetNavigationHistory").catch(() => {});
+    }
+    this.#page.emit("loaded");
+  }
+}
+
+/** An address as requests have it: without its fragment, and without what may stand before the host. */
+function bareAddress(address: string): string | null {
+  const url = URL.parse(address);
+  if (url === null) return null;
+  url.hash = "";
+  url.username = "";
+  url.password = "";
+  return url.href;
+}

@@ -1,0 +1,172 @@
+import type { BridgeChannels } from "../bridge-channels.ts";
+import type { Page, PageEvents } from "../contract/page.ts";
+import type { AppWindow } from "../contract/window.ts";
+import { Emitter } from "../emitter.ts";
+import { answerWaitingPage, bridgeDocument, bridgeSource, sendToPage } from "./page-bridge.ts";
+import { PageDebugger } from "./page-debugger.ts";
+import { type PageDocument, PageDocuments } from "./page-document.ts";
+import { PageNavigation } from "./page-navigation.ts";
+import type { EnginePartition } from "./partition.ts";
+import type { Session } from "./pipe-client.ts";
+import type { Theme } from "./theme.ts";
+
+export interface PageParts {
+  window: AppWindow | null;
+  partition: EnginePartition;
+  bridge: { channels: BridgeChannels; script: string } | null;
+  theme: Theme;
+}
+
+interface OwnEvents {
+  /** The engine has a page for this one. Another one comes when the partition was cleared. */
+  opened(session: Session): void;
+  /** The relay runs in a new document. */
+  document(document: PageDocument): void;
+  /** The close button was pressed. */
+  closeRequest(): boolean;
+}
+
+let lastId = 0;
+
+export class EnginePage extends Emitter<PageEvents & OwnEvents> implements Page {
+  readonly id = ++lastId;
+  readonly window: AppWindow | null;
+  readonly partition: EnginePartition;
+  readonly debugger = new PageDebugger(() => this.session);
+  /** Fails when there is no engine; `load` then tells. */
+  session: Promise<Session>;
+  destroyed = false;
+  backgroundThrottling = true;
+  readonly #parts: PageParts;
+  readonly #navigation = new PageNavigation(this);
+  readonly #documents: PageDocuments;
+  readonly #release: () => void;
+
+  constructor(parts: PageParts) {
+    super();
+    this.#parts = parts;
+    this.window = parts.window;
+    this.partition = parts.partition;
+    this.#documents = new PageDocuments({ window: parts.window !== null, bridge: parts.bridge !== null });
+    this.#documents.on("document", (document) => {
+      if (parts.bridge !== null) bridgeDocument(this, document, parts.bridge.channels);
+      this.emit("document", document);
+    });
+    this.#release = parts.partition.hold(this);
+    this.session = this.#open();
+  }
+
+  get loading(): boolean {
+    return this.#navigation.loading;
+  }
+
+  get focused(): boolean {
+    return this.window?.focused ?? false;
+  }
+
+  /** What the main frame shows, once its relay runs. */
+  get document(): PageDocument | null {
+    return this.#documents.current;
+  }
+
+  url(): string {
+    return this.#navigation.url;
+  }
+
+  async load(url: string): Promise<void> {
+    if (this.destroyed) throw new Error("The page is gone");
+    await this.#navigation.load(await this.session, url);
+  }
+
+  reload(): void {
+    this.session.then(
+      (session) => this.#navigation.reload(session),
+      () => {}, // There is no page to reload.
+    );
+  }
+
+  send(channel: string, value?: unknown): void {
+    if (this.document !== null && this.#parts.bridge !== null) sendToPage(this.document, channel, value);
+  }
+
+  /** Takes the page from the engine, without a question to anybody. */
+  close(): void {
+    if (this.destroyed) return;
+    this.session.then(
+      (session) => session.parent!.send("Target.closeTarget", { targetId: session.targetId! }).catch(() => {}),
+      () => {}, // The engine never had it.
+    );
+    this.#end();
+  }
+
+  /** The partition has a new engine, and nothing that this page has kept. */
+  async reopen(): Promise<void> {
+    const url = this.url();
+    this.session = this.#open();
+    await this.load(url);
+  }
+
+  #open(): Promise<Session> {
+    const session = this.#openSession();
+    session.catch(() => {}); // Told by the first `load`.
+    return session;
+  }
+
+  async #openSession(): Promise<Session> {
+    const engine = await this.partition.engine();
+    const session = await engine.open(this.#navigation);
+    this.#navigation.watch(session);
+    session.on("Inspector.targetCrashed", () => {
+      this.#documents.leave();
+      this.#navigation.fail("The page has crashed");
+      this.emit("rendererGone");
+    });
+    session.on("ended", () => {
+      this.#documents.leave();
+      this.#navigation.fail("The page is gone");
+      if (!this.partition.clearing) this.#end();
+    });
+    session.on("Page.javascriptDialogOpening", ({ type }) => {
+      const accept = type === "beforeunload" && (this.#navigation.leaving || !this.emit("closeRequest"));
+      session.send("Page.handleJavaScriptDialog", { accept }).catch(() => {});
+    });
+    await Promise.all([
+      session.send("Page.enable"),
+      session.send("Page.setLifecycleEventsEnabled", { enabled: true }),
+      session.send("Inspector.enable"),
+      session.send("Runtime.enable"),
+      this.#documents.watch(session),
+      this.#followTheme(session),
+      this.#parts.bridge === null ? null : this.#openBridge(session, this.#parts.bridge),
+      session.send("Runtime.runIfWaitingForDebugger"),
+    ]);
+    this.emit("opened", session);
+    return session;
+  }
+
+  async #openBridge(session: Session, { channels, script }: NonNullable<PageParts["bridge"]>): Promise<void> {
+    const answering = answerWaitingPage(this, session, channels);
+    await session.send("Page.addScriptToEvaluateOnNewDocument", { source: bridgeSource(script) });
+    await answering;
+  }
+
+  async #followTheme(session: Session): Promise<void> {
+    const { theme } = this.#parts;
+    const follow = () =>
+      session.send("Emulation.setEmulatedMedia", {
+        features: [{ name: "prefers-color-scheme", value: theme.scheme }],
+      });
+    const off = theme.on("change", () => void follow().catch(() => {}));
+    session.on("ended", off);
+    await follow();
+  }
+
+  #end(): void {
+    if (this.destroyed) return;
+    this.destroyed = true;
+    this.#documents.leave();
+    this.#navigation.fail("The page is gone");
+    this.#release();
+    this.emit("destroyed");
+  }
+}

@@ -1,0 +1,155 @@
+import { rm } from "node:fs/promises";
+import type { Protocol } from "devtools-protocol";
+import type { Off } from "../contract/events.ts";
+import type { Partition, PermissionPolicy } from "../contract/partition.ts";
+import { carriedOver, cookieFromServer, cookiesFor, sessionCookie } from "./cookies.ts";
+import { Engine } from "./engine.ts";
+import type { EngineOptions } from "./engine-process.ts";
+import type { EnginePage } from "./page.ts";
+
+const COOKIE_CHECK_MS = 500;
+
+/** A place of its own for cookies and storage: one engine, which runs while somebody needs it. */
+export class EnginePartition implements Partition {
+  readonly storagePath: string;
+  /** While true, pages lose their engine and get another one. */
+  clearing = false;
+  permissions: PermissionPolicy | null = null;
+  readonly #options: EngineOptions;
+  readonly #pages = new Set<EnginePage>();
+  /** Whoever needs the engine: pages, calls that are under way, listeners. */
+  #holders = 0;
+  #engine: Promise<Engine> | null = null;
+  #ended: Promise<void> = Promise.resolve();
+  /** Cookies that no engine writes down; the next one gets them. */
+  #sessionCookies: Protocol.Network.CookieParam[] = [];
+
+  constructor(options: EngineOptions) {
+    this.#options = options;
+    this.storagePath = options.directory;
+  }
+
+  /** The running engine, or a new one. Only for somebody who holds the partition. */
+  engine(): Promise<Engine> {
+    if (this.#engine !== null) return this.#engine;
+    const engine = this.#start();
+    const forget = () => {
+      if (this.#engine === engine) this.#engine = null;
+    };
+    engine.then((started) => started.on("gone", forget), forget);
+    this.#engine = engine;
+    return engine;
+  }
+
+  /** Keeps the engine until the function that it gives is called. */
+  hold(page?: EnginePage): () => void {
+    this.#holders++;
+    if (page !== undefined) this.#pages.add(page);
+    return () => {
+      this.#holders--;
+      if (page !== undefined) this.#pages.delete(page);
+      if (this.#holders === 0) void this.end();
+    };
+  }
+
+  /** Lets the engine save everything and end. */
+  end(): Promise<void> {
+    const engine = this.#engine;
+    this.#engine = null;
+    if (engine !== null) this.#ended = this.#end(engine);
+    return this.#ended;
+  }
+
+  userAgent(): Promise<string> {
+    return this.#use(async ({ process }) => process.userAgent);
+  }
+
+  async cookies(url: string): Promise<{ name: string; value: string }[]> {
+    const all = await this.#use(readCookies);
+    return cookiesFor(url, all, this.#options.portBoundCookies).map(({ name, value }) => ({ name, value }));
+  }
+
+  async setCookie(cookie: Parameters<Partition["setCookie"]>[0]): Promise<void> {
+    const made = sessionCookie(cookie);
+    await this.#setCookies([made]);
+    // Also for the engine that comes after one that has crashed.
+    this.#sessionCookies.push(made);
+  }
+
+  onCookieChange(listener: () => void): Off {
+    const release = this.hold();
+    let known: string | undefined;
+    const check = async () => {
+      const found = JSON.stringify(await readCookies(await this.engine()).catch(() => []));
+      if (known !== undefined && known !== found) listener();
+      known = found;
+    };
+    // No event covers the cookies that scripts can't see.
+    const timer = setInterval(check, COOKIE_CHECK_MS);
+    void check();
+    return () => {
+      clearInterval(timer);
+      release();
+    };
+  }
+
+  async fetch(url: string, options: { headers: Record<string, string>; signal: AbortSignal }): Promise<Response> {
+    const cookie = (await this.cookies(url)).map(({ name, value }) => `${name}=${value}`).join("; ");
+    const headers = { ...options.headers, ...(cookie === "" ? {} : { cookie }) };
+    const response = await fetch(url, { headers, signal: options.signal, redirect: "manual" });
+    const set = response.headers.getSetCookie().map((header) => cookieFromServer(url, header));
+    await this.#setCookies(set.filter((each) => each !== null));
+    return response;
+  }
+
+  /** The protocol clears only what one can name, and never what a site keeps inside other sites. */
+  async clear(): Promise<void> {
+    this.clearing = true;
+    try {
+      this.#ended = this.end().then(() => rm(this.storagePath, { recursive: true, force: true }));
+      await this.#ended;
+      this.#sessionCookies = [];
+      await Promise.all([...this.#pages].map((page) => page.reopen().catch(() => {})));
+    } finally {
+      this.clearing = false;
+    }
+  }
+
+  setPermissions(policy: PermissionPolicy): void {
+    this.permissions = policy;
+  }
+
+  async #use<Result>(action: (engine: Engine) => Promise<Result>): Promise<Result> {
+    const release = this.hold();
+    try {
+      return await action(await this.engine());
+    } finally {
+      release();
+    }
+  }
+
+  async #start(): Promise<Engine> {
+    await this.#ended;
+    const engine = await Engine.start(this.#options);
+    if (this.#sessionCookies.length > 0) {
+      await engine.browser.send("Storage.setCookies", { cookies: this.#sessionCookies });
+    }
+    return engine;
+  }
+
+  async #end(starting: Promise<Engine>): Promise<void> {
+    const engine = await starting.catch(() => null);
+    if (engine === null) return;
+    const cookies = await readCookies(engine).catch(() => null);
+    if (cookies !== null) this.#sessionCookies = carriedOver(cookies);
+    await engine.process.end();
+  }
+
+  async #setCookies(cookies: Protocol.Network.CookieParam[]): Promise<void> {
+    if (cookies.length > 0) await this.#use(({ browser }) => browser.send("Storage.setCookies", { cookies }));
+  }
+}
+
+async function readCookies({ browser }: Engine): Promise<Protocol.Network.Cookie[]> {
+  return (await browser.send("Storage.getCookies")).cookies;
+}

@@ -1,0 +1,39 @@
+/** The engine carries texts of this length several times faster than longer ones, and closes its pipe at 100 MiB. */
+const PIECE_LENGTH = 1024 * 1024;
+
+/** The pieces in which a text is sent. All but the last begin with "+". */
+export function* cut(text: string): Generator<string> {
+  let start = 0;
+  while (text.length - start > PIECE_LENGTH) {
+    const end = start + PIECE_LENGTH - (isFirstHalf(text.charCodeAt(start + PIECE_LENGTH - 1)) ? 1 : 0);
+    yield `+${text.slice(start, end)}`;
+    start = end;
+  }
+  yield `.${text.slice(start)}`;
+}
+
+/** Puts together what `cut` has made. */
+export class Joiner {
+  #pieces: string[] = [];
+
+  /** The whole text, if this was its last piece. */
+  join(piece: string): string | null {
+    if (piece.startsWith(".") && this.#pieces.length === 0) return piece.slice(1);
+    this.#pieces.push(piece.slice(1));
+    if (piece.startsWith("+")) return null;
+    const text = this.#pieces.join("");
+    this.#pieces = [];
+    return text;
+  }
+}
+
+/** Half of a character outside the basic plane doesn't survive the journey alone. */
+function isFirstHalf(code: number): boolean {
+  return code >= 0xd800 && code < 0xdc00;
+}
+
+/** The text up to the first blank, and what follows it. */
+export function firstWord(text: string): [word: string, rest: string] {
+  const end = text.indexOf(" ");
+  return end === -1 ? [text, ""] : [text.slice(0, end), text.slice(end + 1)];
+}

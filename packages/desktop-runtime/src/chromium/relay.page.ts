@@ -1,0 +1,39 @@
+/// <reference lib="dom" />
+// The runtime's own script in each page. It runs before the page's code, in a world of its own that the page can't reach.
+import { listenToPage } from "./relay/bridge.ts";
+import { hearDesktop, tellDesktop } from "./relay/line.ts";
+
+export interface RelayOptions {
+  /** The page of a window, whose close button asks the desktop. */
+  window: boolean;
+  bridge: boolean;
+}
+
+declare const quillmoorRelay: RelayOptions;
+
+if (self === top) {
+  tellDesktop("hello", JSON.stringify(location.href));
+  hearDesktop();
+  reportLook();
+  holdBackOtherAddresses();
+  if (quillmoorRelay.window) addEventListener("beforeunload", (event) => event.preventDefault());
+  if (quillmoorRelay.bridge) listenToPage();
+}
+
+function reportLook(): void {
+  const report = () =>
+    tellDesktop("look", JSON.stringify([document.hasFocus(), !document.hidden, innerWidth, innerHeight]));
+  for (const event of ["focus", "blur", "resize"]) addEventListener(event, report);
+  document.addEventListener("visibilitychange", report);
+  report();
+}
+
+/** The engine asks the desktop about web addresses; about all others, nobody does. */
+function holdBackOtherAddresses(): void {
+  navigation.addEventListener("navigate", (event) => {
+    const { url, sameDocument } = event.destination;
+    if (sameDocument || /^https?:/.test(url) || !event.cancelable || event.navigationType === "traverse") return;
+    event.preventDefault();
+    tellDesktop("leave", JSON.stringify(url));
+  });
+}

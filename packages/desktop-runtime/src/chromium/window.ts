@@ -1,0 +1,216 @@
+import type { Protocol } from "devtools-protocol";
+import type { Rect, Size } from "../contract/geometry.ts";
+import type { AppWindow, WindowEvents, WindowOptions } from "../contract/window.ts";
+import { Emitter } from "../emitter.ts";
+import { EnginePage, type PageParts } from "./page.ts";
+import type { Session } from "./pipe-client.ts";
+
+type Bounds = Protocol.Browser.Bounds;
+
+export interface WindowParts extends Omit<PageParts, "window"> {
+  /** The window has lost the focus. */
+  blurred(): void;
+}
+
+const CHECK_MS = 250;
+
+/** A window, and the page that fills it. Without a display it is one that nobody sees. */
+export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
+  readonly page: EnginePage;
+  destroyed = false;
+  visible = true;
+  focused = false;
+  readonly #options: WindowOptions;
+  readonly #blurred: () => void;
+  readonly #timer: NodeJS.Timeout;
+  #bounds: Bounds;
+  /** The last reading. It counts when the next is the same: a window that changes its state is nowhere for a moment. */
+  #reading: Bounds;
+  #normal: Rect;
+  #content: Size;
+  #background: string | undefined;
+
+  constructor(options: WindowOptions, { blurred, ...parts }: WindowParts) {
+    super();
+    const { width, height, x = 0, y = 0 } = options.bounds;
+    this.#options = options;
+    this.#blurred = blurred;
+    this.#background = options.background;
+    this.#normal = { x, y, width, height };
+    this.#content = { width, height };
+    this.#bounds = { left: x, top: y, width, height, windowState: "normal" };
+    this.#reading = this.#bounds;
+    this.page = new EnginePage({ ...parts, window: this });
+    this.page.on("opened", (session) => void this.#furnish(session).catch(ignoreGone));
+    this.page.on("closeRequest", () => this.emit("closeRequest"));
+    this.page.on("destroyed", () => this.#end());
+    this.page.on("document", (document) =>
+      document.on("told", (kind, rest) => {
+        if (kind === "look") this.#look(...(JSON.parse(rest) as [boolean, boolean, number, number]));
+      }),
+    );
+    this.#timer = setInterval(() => void this.#check().catch(ignoreGone), CHECK_MS);
+  }
+
+  get minimized(): boolean {
+    return this.#bounds.windowState === "minimized";
+  }
+
+  get maximized(): boolean {
+    return this.#bounds.windowState === "maximized";
+  }
+
+  get fullScreen(): boolean {
+    return this.#bounds.windowState === "fullscreen";
+  }
+
+  show(): void {
+    this.#change(async (session) => {
+      if (this.minimized || !this.visible) await setBounds(session, { windowState: "normal" });
+      await session.send("Page.bringToFront");
+    });
+  }
+
+  hide(): void {
+    this.#change(async (session) => {
+      if (this.fullScreen) await setBounds(session, { windowState: "normal" });
+      await setBounds(session, { windowState: "minimized" });
+    });
+  }
+
+  maximize(): void {
+    this.#change((session) => setBounds(session, { windowState: "maximized" }));
+  }
+
+  destroy(): void {
+    if (this.destroyed) return;
+    this.destroyed = true;
+    queueMicrotask(() => this.page.close());
+  }
+
+  normalBounds(): Rect {
+    return { ...this.#normal };
+  }
+
+  contentSize(): Size {
+    return { ...this.#content };
+  }
+
+  setBackground(color: string): void {
+    this.#background = color;
+    this.#change((session) => paint(session, color));
+  }
+
+  popUpMenu(_items: object, _at: object): { chosen: Promise<number | null>; close(): void } {
+    throw new Error("Menus are still missing");
+  }
+
+  #change(action: (session: Session) => Promise<unknown>): void {
+    this.page.session.then(action).catch(ignoreGone);
+  }
+
+  /** A new page of the engine becomes this window. */
+  async #furnish(session: Session): Promise<void> {
+    const { title, titleFor } = this.#options;
+    if (titleFor !== undefined) this.#keepTitle(session, titleFor);
+    await Promise.all([
+      setTitle(session, title),
+      paint(session, this.#background),
+      setBounds(session, await this.#place(session)),
+    ]);
+  }
+
+  async #place(session: Session): Promise<Bounds> {
+    const { x, y, width, height } = this.#normal;
+    if (this.#options.bounds.x !== undefined && this.#options.bounds.y !== undefined) {
+      return { left: x, top: y, width, height };
+    }
+    const { screenInfos } = await session.send("Emulation.getScreenInfos");
+    const screen = screenInfos.find(({ isPrimary }) => isPrimary) ?? screenInfos[0];
+    if (screen === undefined) return { width, height };
+    const left = screen.availLeft + Math.max(0, Math.round((screen.availWidth - width) / 2));
+    const top = screen.availTop + Math.max(0, Math.round((screen.availHeight - height) / 2));
+    return { left, top, width, height };
+  }
+
+  #keepTitle(session: Session, titleFor: (pageTitle: string) => string): void {
+    const check = async () => {
+      const { result } = await session.send("Runtime.evaluate", { expression: "document.title" });
+      const title = titleFor(String(result.value));
+      if (title !== result.value) await setTitle(session, title);
+    };
+    const off = session.parent!.on("Target.targetInfoChanged", ({ targetInfo }) => {
+      if (targetInfo.targetId === session.targetId) void check().catch(ignoreGone);
+    });
+    session.on("ended", off);
+  }
+
+  #look(focused: boolean, visible: boolean, width: number, height: number): void {
+    this.#content = { width, height };
+    if (focused === this.focused && visible === this.visible) return;
+    const blurred = this.focused && !focused;
+    this.focused = focused;
+    this.visible = visible;
+    this.emit("lookChange");
+    if (blurred) this.#blurred();
+  }
+
+  async #check(): Promise<void> {
+    if (!this.visible || this.destroyed) return;
+    const before = this.#bounds;
+    const reading = await readBounds(await this.page.session);
+    const isSettled = isSame(reading, this.#reading);
+    this.#reading = reading;
+    if (!isSettled || isSame(reading, before)) return;
+    this.#bounds = reading;
+    const { left: x = 0, top: y = 0, width = 0, height = 0, windowState } = reading;
+    if (windowState === "normal") this.#normal = { x, y, width, height };
+    if ((windowState === "maximized") !== (before.windowState === "maximized")) this.emit("maximizedChange");
+    if ((windowState === "fullscreen") !== (before.windowState === "fullscreen")) this.emit("fullScreenChange");
+    this.emit("boundsChange");
+    await this.#keepMinimum(reading);
+  }
+
+  async #keepMinimum({ width = 0, height = 0, windowState }: Bounds): Promise<void> {
+    const least = this.#options.minimumSize;
+    if (least === undefined || windowState !== "normal" || (width >= least.width && height >= least.height)) return;
+    const size = { width: Math.max(width, least.width), height: Math.max(height, least.height) };
+    await setBounds(await this.page.session, size);
+  }
+
+  #end(): void {
+    clearInterval(this.#timer);
+    this.destroyed = true;
+    this.visible = false;
+    const blurred = this.focused;
+    this.focused = false;
+    if (blurred) this.#blurred();
+    this.emit("closed");
+  }
+}
+
+async function readBounds(session: Session): Promise<Bounds> {
+  return (await session.parent!.send("Browser.getWindowForTarget", { targetId: session.targetId! })).bounds;
+}
+
+async function setBounds(session: Session, bounds: Bounds): Promise<void> {
+  const { windowId } = await session.parent!.send("Browser.getWindowForTarget", { targetId: session.targetId! });
+  await session.parent!.send("Browser.setWindowBounds", { windowId, bounds });
+}
+
+async function setTitle(session: Session, title: string): Promise<void> {
+  await session.send("Runtime.evaluate", { expression: `document.title = ${JSON.stringify(title)}` });
+}
+
+async function paint(session: Session, color: string | undefined): Promise<void> {
+  const [, red = "ff", green = "ff", blue = "ff"] = /^#(..)(..)(..)$/.exec(color ?? "") ?? [];
+  const [r, g, b] = [red, green, blue].map((part) => Number.parseInt(part, 16)) as [number, number, number];
+  await session.send("Emulation.setDefaultBackgroundColorOverride", color === undefined ? {} : { color: { r, g, b } });
+}
+
+function isSame(a: Bounds, b: Bounds): boolean {
+  return JSON.stringify(a) === JSON.stringify(b);
+}
+
+/** The page went while it was asked or told something, or the engine never came: others tell of that. */
+function ignoreGone(): void {}

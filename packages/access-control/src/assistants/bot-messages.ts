@@ -15,20 +15,22 @@ const PAGE_SIZE = 50;
 /** What the two wrote to each other after a sequence number, oldest first. */
 export function ownMessages(core: AssistantCore, context: ActorContext, params: unknown): OwnMessage[] {
   const { after } = parameters(params, ["after"]);
-  const { ownerId } = callingBot(core, context);
+  const { ownerId, actorId } = callingBot(core, context);
   if (!isWholeNumber(after)) invalidInput();
   const messages = core.service.messages(context, ownerId, after, PAGE_SIZE);
+  const messageIds = messages.map(({ id }) => id);
+  const crewMessages = core.service.crewOwnedMessages(actorId, messageIds);
   const files = new Map(
     core
       .sql<{ id: string; name: string; type: string; size: number }>(`
         SELECT message_id AS id, name, mime AS type, length(bytes) AS size FROM actor_channel_attachments
         WHERE message_id IN (SELECT value FROM json_each(?))`)
-      .all(JSON.stringify(messages.map(({ id }) => id)))
+      .all(JSON.stringify(messageIds))
       .map(({ id, ...file }) => [id, file]),
   );
   return messages.map((message) => ({
     ...message,
-    crewWork: core.service.crewOwnsMessage(message.id),
+    crewWork: crewMessages.has(message.id),
     attachment: files.get(message.id) ?? null,
   }));
 }

@@ -13,6 +13,8 @@ export const MAX_CAPTION = 4096;
 
 const CHUNK_BYTES = 65_536;
 const KEPT_FOR_MS = 5_000;
+const KEPT_FILES = 8;
+const KEPT_BYTES = 64 * 1024 * 1024;
 
 /** A chunk as bots get it, who read files outside channels. */
 export interface FilePiece {
@@ -114,23 +116,30 @@ interface RecentFile {
   readonly file: ChannelFile;
 }
 
-let recent: RecentFile | undefined;
+/** The last one read comes first. */
+let recent: readonly RecentFile[] = [];
 const forgetLater = setTimeout(() => {
-  recent = undefined;
+  recent = [];
 }, KEPT_FOR_MS).unref();
 
 /**
- * Files are read in chunks, and SQLite loads the whole file for each. Files never change, so the last one is kept for
+ * Files are read in chunks, and SQLite loads the whole file for each. Files never change, so the last few are kept for
  * a few seconds.
  */
 function recentFile(database: SqlDatabase, messageId: string, read: ReadFile = storedFile): ChannelFile | null {
-  if (recent?.database !== database || recent.messageId !== messageId || recent.read !== read) {
-    const file = read(database, messageId);
-    if (!file) return null;
-    recent = { database, messageId, read, file };
-  }
+  const isWanted = (kept: RecentFile) =>
+    kept.database === database && kept.messageId === messageId && kept.read === read;
+  const file = recent.find(isWanted)?.file ?? read(database, messageId);
+  if (!file) return null;
+  const others = recent.filter((kept) => !isWanted(kept)).slice(0, KEPT_FILES - 1);
+  let bytes = file.bytes.length;
+  const fitting = others.filter((kept) => {
+    bytes += kept.file.bytes.length;
+    return bytes <= KEPT_BYTES;
+  });
+  recent = [{ database, messageId, read, file }, ...fitting];
   forgetLater.refresh();
-  return recent.file;
+  return file;
 }
 
 function imageFile(database: SqlDatabase, messageId: string): ChannelFile | null {

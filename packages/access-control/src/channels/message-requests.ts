@@ -1,19 +1,16 @@
 import type { ChannelCore } from "./channel-core.ts";
+import { bringUpToDate } from "./running-tables.ts";
 
 /**
  * The execution requests that took the messages as input, of those that the viewer made or is the target of. The
  * message ids come as a JSON list.
- *
- * No index of the database leads from a message to its requests, so the connection keeps a temporary one. Inputs never
- * change or go, and each is entered once; a rollback takes back what the index says of inputs that it undoes.
  */
 export function messageRequests(
   core: ChannelCore,
   messageIds: string,
   viewerId: string,
 ): Map<string, { actorId: string; requestId: string }[]> {
-  core.database.exec(INPUT_INDEX);
-  core.sql(ENTER_NEW_INPUTS).run();
+  bringUpToDate(core.database, INPUT_INDEX, ENTER_NEW_INPUTS);
   const rows = core
     .sql<{ messageId: string; actorId: string; requestId: string }>(REQUESTS_OF_MESSAGES)
     .all(messageIds, viewerId);
@@ -26,6 +23,7 @@ export function messageRequests(
   return requests;
 }
 
+/** From a message to its inputs. */
 const INPUT_INDEX = `
   CREATE TEMP TABLE IF NOT EXISTS indexed_inputs (input INTEGER PRIMARY KEY, message_id TEXT);
   CREATE INDEX IF NOT EXISTS temp.indexed_inputs_message ON indexed_inputs (message_id)`;

@@ -180,7 +180,8 @@ function messageDetails(core: ChannelCore, messageIds: string): Map<string, Mess
       SELECT page.value AS id, outside.source, outside.sender_id AS senderId, outbox.state AS outboxState,
         file.name AS fileName, file.mime AS fileType, length(file.bytes) AS fileSize,
         iif(octet_length(image.state) = 5, 'ready', image.state) AS imageState,
-        iif(octet_length(image.attribution) = 9, 'delivered', image.attribution) AS attribution,
+        CASE octet_length(image.attribution) WHEN 9 THEN 'delivered' WHEN 8 THEN 'rejected'
+          ELSE image.attribution END AS attribution,
         change.revision
       FROM json_each(?) AS page
       LEFT JOIN actor_channel_external_messages AS outside ON outside.message_id = page.value

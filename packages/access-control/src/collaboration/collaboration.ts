@@ -212,6 +212,11 @@ export class Collaboration {
     return this.#core.attached.crew?.work.ownsMessage(messageId) ?? false;
   }
 
+  /** The same for many direct messages of one bot. */
+  crewOwnedMessages(botId: string, messageIds: readonly string[]): ReadonlySet<string> {
+    return this.#core.attached.crew?.work.ownedMessages(botId, messageIds) ?? new Set();
+  }
+
   /** Whether the authority of an automation's run still holds. Without an answer none does. */
   get automationAuthorityAllowed(): ((delegationId: string) => boolean) | undefined {
     return this.#core.attached.automationAuthorityAllowed;

@@ -1,11 +1,14 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { ActorContext } from "@quillmoor/identity-core/types";
+import { openTestServerFile } from "@quillmoor/storage-node/testing/server-database";
 import type { ChannelImage, ChannelMessageView } from "../channels/channel-records.ts";
 import { installCommunicationExtension } from "../channels/communication-extension.ts";
 import type { InboxSyncPage } from "../channels/inbox/actor-inbox-projection.ts";
 import { actorChannelId } from "../ledger/ledger-writes.ts";
-import { openTestCollaboration } from "../testing/test-collaboration.ts";
+import { TestAssistants } from "../testing/test-assistants.ts";
+import { openTestCollaboration, TestCollaboration } from "../testing/test-collaboration.ts";
+import { TestCrew } from "../testing/test-crew.ts";
 import { communicationCommand } from "./communication-command.ts";
 
 type Message = Pick<ChannelMessageView, "messageId" | "sequence" | "text">;
@@ -143,6 +146,61 @@ test("what the network side has to publish travels beside the result", () => {
   assert.deepEqual(paused.retiredCredentials, [credentialId]);
   assert.ok(!Object.hasOwn(paused.result as object, "retiredCredentials"));
   assert.ok(!Object.hasOwn(assistant("bots/pause", { ...pause, expectedRevision: 1 }), "retiredCredentials"));
+});
+
+test("whoever only reads doesn't wait for another connection that writes", (t) => {
+  const file = openTestServerFile(t);
+  const crew = new TestCrew(new TestCollaboration(file, file.clock));
+  const { fixture } = crew;
+  const [ann, ben] = [fixture.human("Ann"), fixture.human("Ben")];
+  const assistants = new TestAssistants(fixture);
+  const assistant = assistants.create(ann, "Scout");
+  const { botId } = assistant.binding;
+  const bot = assistants.provision(ann, assistant);
+  crew.space("Office", ann, [ben, bot]);
+  const { workId } = crew.dispatch(ann, bot);
+  const channelId = fixture.service.createChannelGroup(ann, "Plans", [ben.actorId], "1").id;
+  const attachment = { name: "a.txt", type: "text/plain", bytes: new Uint8Array([1]) };
+  const { sequence } = fixture.service.sendAttachment(ann, channelId, "2", attachment);
+  const [own] = fixture.service.messages(bot, ann.actorId, 0, 1);
+
+  file.connect().database.exec("BEGIN IMMEDIATE");
+  const page = { query: "a", limit: 5 };
+  for (const [context, method, params] of [
+    [ann, "inbox", { after: 0, limit: 5 }],
+    [ann, "messages", { peerActorId: bot.actorId, after: 0, limit: 5 }],
+    [ann, "quillmoor/channels/list", {}],
+    [ann, "quillmoor/channels/people/list", {}],
+    [ann, "quillmoor/channels/group/get", { channelId }],
+    [ann, "quillmoor/channels/group/members/list", { channelId }],
+    [ann, "quillmoor/channels/group/candidates/search", { query: "", channelId }],
+    [ann, "quillmoor/channels/group/sync/status", { channelId }],
+    [ann, "channel/readable", { channelId }],
+    [ann, "quillmoor/channels/delivery/get", { channelId, clientMessageId: "2" }],
+    [ann, "quillmoor/channels/messages/list", { channelId }],
+    [ann, "quillmoor/channels/messages/around", { channelId, sequence }],
+    [ann, "quillmoor/channels/messages/search", { channelId, ...page }],
+    [ann, "quillmoor/channels/search", page],
+    [ann, "quillmoor/channels/sync", { channelId }],
+    [ann, "quillmoor/channels/attachments/read", { channelId, sequence, offset: 0 }],
+    [ann, "quillmoor/channels/attachments/get", { channelId, sequence }],
+    [ann, "channel/image", { channelId, sequence }],
+    [ann, "quillmoor/crew/teams", {}],
+    [ann, "quillmoor/crew/phonebook/list", { botId: bot.actorId }],
+    [ann, "quillmoor/crew/work/get", { workId }],
+    [bot, "quillmoor/crew/work/list", {}],
+    [bot, "quillmoor/crew/work/replies", { after: 0 }],
+    [bot, "quillmoor/crew/work/attachment", { workId }],
+    [ann, "quillmoor/crew/work/inbox", {}],
+    [ann, "crew/desk-authority", { actorId: bot.actorId }],
+    [ann, "personal-assistant/model-authority", { botId }],
+    [bot, "personal-assistant/read-authority", {}],
+    [bot, "personal-assistant/own-messages", { after: 0 }],
+    [bot, "personal-assistant/attachment", { messageId: own!.id }],
+  ] as const) {
+    const read = () => communicationCommand(fixture.service, fixture.database, { context, method, params });
+    assert.doesNotThrow(read, method);
+  }
 });
 
 test("an extension may take any command over but those of assistant threads", () => {

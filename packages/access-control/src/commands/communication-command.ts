@@ -1,11 +1,12 @@
 import type { ActorContext, ActorRecord, CredentialRow } from "@quillmoor/identity-core/types";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
+import { readTransaction } from "@quillmoor/sql/read-transaction";
 import { AssistantThreadStore } from "../assistants/assistant-thread-store.ts";
 import type { PersonalReadGuard } from "../assistants/owner-reads.ts";
 import { PERSONAL_ASSISTANT_PREFIX } from "../assistants/personal-assistant-methods.ts";
 import { PersonalAssistants } from "../assistants/personal-assistants.ts";
 import type { ChannelChange } from "../channels/channel-records.ts";
-import { callExtensionHook } from "../channels/communication-extension.ts";
+import { callExtensionHook, communicationExtension } from "../channels/communication-extension.ts";
 import type { Collaboration } from "../collaboration/collaboration.ts";
 import { CollaborationError, plainError } from "../ledger/fields.ts";
 import type { CommunicationMethod, Published } from "./communication-method.ts";
@@ -56,11 +57,17 @@ export function communicationCommand(
     changes.push(change);
   });
   try {
-    const result = database.transaction(() => run(service, database, request, published));
+    const answer = () => run(service, database, request, published);
+    const result = runsBesideWriters(request) ? readTransaction(database, answer) : database.transaction(answer);
     return { ...withoutRetiredCredentials(result ?? null), changes, ...published };
   } finally {
     stopListening();
   }
+}
+
+/** An extension may write on the way to any answer. */
+function runsBesideWriters({ method }: CommunicationRequest): boolean {
+  return methods.get(method)?.onlyReads === true && !communicationExtension();
 }
 
 function run(

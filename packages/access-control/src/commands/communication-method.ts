@@ -23,7 +23,10 @@ export interface Published {
 }
 
 /** Answers synchronously. A method without an answer answers null. */
-export type CommunicationMethod = (command: RunningCommand, params: unknown) => unknown;
+export type CommunicationMethod = ((command: RunningCommand, params: unknown) => unknown) & {
+  /** It writes nothing, and so it runs beside whoever does. */
+  readonly onlyReads?: true;
+};
 
 export type MethodTable = Readonly<Record<string, CommunicationMethod>>;
 
@@ -33,6 +36,14 @@ export function taking<Key extends string>(
   run: (command: RunningCommand, params: { readonly [Name in Key]?: unknown }) => unknown,
 ): CommunicationMethod {
   return (command, params) => run(command, parameters(params, keys) as { readonly [Name in Key]?: unknown });
+}
+
+export function reading<Key extends string>(...method: Parameters<typeof taking<Key>>): CommunicationMethod {
+  return onlyReads(taking(...method));
+}
+
+export function onlyReads(method: CommunicationMethod): CommunicationMethod {
+  return Object.assign(method, { onlyReads: true } as const);
 }
 
 export function optionalIdentifier(value: unknown): string | undefined {

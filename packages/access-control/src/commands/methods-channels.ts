@@ -5,16 +5,16 @@ import type { ChannelFile, ChannelImage } from "../channels/channel-records.ts";
 import { callExtensionHook, groupCreateOptionValues } from "../channels/communication-extension.ts";
 import { identifier, invalidInput, parameters } from "../ledger/fields.ts";
 import { receiveChannelAttachment } from "./channel-attachment-upload.ts";
-import { type MethodTable, optionalIdentifier, taking } from "./communication-method.ts";
+import { type MethodTable, optionalIdentifier, reading, taking } from "./communication-method.ts";
 
 /** The base64 of 8 MiB, the largest file that one command carries. */
 const BASE64_MAX = 11_184_812;
 
 /** Which channels there are, and who is in them. */
 const directoryMethods: MethodTable = {
-  "quillmoor/channels/list": taking([], ({ service, context }) => ({ groups: service.channels.list(context) })),
+  "quillmoor/channels/list": reading([], ({ service, context }) => ({ groups: service.channels.list(context) })),
 
-  "quillmoor/channels/people/list": taking(["after", "query"], ({ service, context }, { after, query }) =>
+  "quillmoor/channels/people/list": reading(["after", "query"], ({ service, context }, { after, query }) =>
     service.channels.people(context, optionalIdentifier(query) ?? "", optionalIdentifier(after) ?? ""),
   ),
 
@@ -22,7 +22,7 @@ const directoryMethods: MethodTable = {
     service.openChannelDirect(context, actorId),
   ),
 
-  "quillmoor/channels/group/get": taking(["channelId"], ({ service, context }, { channelId }) =>
+  "quillmoor/channels/group/get": reading(["channelId"], ({ service, context }, { channelId }) =>
     service.channels.getGroup(context, identifier(channelId)),
   ),
 
@@ -48,11 +48,11 @@ const directoryMethods: MethodTable = {
       service.setChannelMember(context, identifier(channelId), actorId, present, clientRequestId),
   ),
 
-  "quillmoor/channels/group/members/list": taking(["channelId"], ({ service, context }, { channelId }) => ({
+  "quillmoor/channels/group/members/list": reading(["channelId"], ({ service, context }, { channelId }) => ({
     members: service.channelMembers(context, identifier(channelId)),
   })),
 
-  "quillmoor/channels/group/candidates/search": taking(
+  "quillmoor/channels/group/candidates/search": reading(
     ["query", "channelId"],
     ({ service, context }, { query, channelId }) => {
       if (!isText(query, { max: 128, empty: true })) invalidInput();
@@ -79,11 +79,11 @@ const directoryMethods: MethodTable = {
   ),
 
   /** A readable channel has nothing to report. */
-  "quillmoor/channels/group/sync/status": taking(["channelId"], ({ service, context }, { channelId }) => {
+  "quillmoor/channels/group/sync/status": reading(["channelId"], ({ service, context }, { channelId }) => {
     service.channels.assertReadable(context, identifier(channelId));
   }),
 
-  "channel/readable": taking(["channelId"], ({ service, context }, { channelId }) =>
+  "channel/readable": reading(["channelId"], ({ service, context }, { channelId }) =>
     service.channels.assertReadable(context, identifier(channelId)),
   ),
 };
@@ -110,30 +110,30 @@ const messageMethods: MethodTable = {
     },
   ),
 
-  "quillmoor/channels/delivery/get": taking(
+  "quillmoor/channels/delivery/get": reading(
     ["channelId", "clientMessageId"],
     ({ service, context }, { channelId, clientMessageId }) => ({
       receipt: service.channelDelivery(context, identifier(channelId), clientMessageId),
     }),
   ),
 
-  "quillmoor/channels/messages/list": taking(["channelId", "before"], ({ service, context }, { channelId, before }) =>
+  "quillmoor/channels/messages/list": reading(["channelId", "before"], ({ service, context }, { channelId, before }) =>
     service.channels.history(context, identifier(channelId), before === undefined ? undefined : Number(before)),
   ),
 
-  "quillmoor/channels/messages/around": taking(
+  "quillmoor/channels/messages/around": reading(
     ["channelId", "sequence"],
     ({ service, context }, { channelId, sequence }) =>
       service.channels.around(context, identifier(channelId), sequence),
   ),
 
-  "quillmoor/channels/messages/search": taking(
+  "quillmoor/channels/messages/search": reading(
     ["channelId", "query", "before", "limit"],
     ({ service, context }, { channelId, query, before, limit }) =>
       service.channels.search(context, identifier(channelId), query, before, limit),
   ),
 
-  "quillmoor/channels/search": taking(["query", "before", "limit"], ({ service, context }, { query, before, limit }) =>
+  "quillmoor/channels/search": reading(["query", "before", "limit"], ({ service, context }, { query, before, limit }) =>
     service.channels.searchAll(context, query, before, limit),
   ),
 
@@ -151,7 +151,7 @@ const messageMethods: MethodTable = {
       service.channels.acknowledgeMention(context, identifier(channelId), identifier(messageId)),
   ),
 
-  "quillmoor/channels/sync": taking(["channelId", "cursor"], ({ service, context }, { channelId, cursor }) =>
+  "quillmoor/channels/sync": reading(["channelId", "cursor"], ({ service, context }, { channelId, cursor }) =>
     service.channels.sync(context, identifier(channelId), optionalIdentifier(cursor)),
   ),
 };
@@ -172,13 +172,13 @@ const fileMethods: MethodTable = {
     },
   ),
 
-  "quillmoor/channels/attachments/read": taking(
+  "quillmoor/channels/attachments/read": reading(
     ["channelId", "sequence", "offset"],
     ({ service, context }, { channelId, sequence, offset }) =>
       service.channels.attachmentChunk(context, identifier(channelId), Number(sequence), Number(offset)),
   ),
 
-  "quillmoor/channels/attachments/get": taking(
+  "quillmoor/channels/attachments/get": reading(
     ["channelId", "sequence"],
     ({ service: { channels }, context }, { channelId, sequence }) => {
       const [id, at] = [identifier(channelId), Number(sequence)];
@@ -189,7 +189,7 @@ const fileMethods: MethodTable = {
     },
   ),
 
-  "channel/image": taking(["channelId", "sequence"], ({ service, context }, { channelId, sequence }) =>
+  "channel/image": reading(["channelId", "sequence"], ({ service, context }, { channelId, sequence }) =>
     service.channels.image(context, identifier(channelId), Number(sequence)),
   ),
 

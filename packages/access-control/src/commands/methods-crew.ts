@@ -1,10 +1,10 @@
-import { type MethodTable, taking } from "./communication-method.ts";
+import { type MethodTable, reading, taking } from "./communication-method.ts";
 
 /** The bots of a space, whom they may call, and the work that they do. */
 export const crewMethods: MethodTable = {
-  "quillmoor/crew/teams": taking([], ({ service, context }) => ({ teams: service.crew.teams(context) })),
+  "quillmoor/crew/teams": reading([], ({ service, context }) => ({ teams: service.crew.teams(context) })),
 
-  "quillmoor/crew/phonebook/list": taking(["botId"], ({ service, context }, { botId }) =>
+  "quillmoor/crew/phonebook/list": reading(["botId"], ({ service, context }, { botId }) =>
     service.crew.view(context, botId),
   ),
 
@@ -26,23 +26,23 @@ export const crewMethods: MethodTable = {
     work: service.crewWork.finish(context, workId),
   })),
 
-  "quillmoor/crew/work/get": taking(["workId"], ({ service, context }, { workId }) => ({
+  "quillmoor/crew/work/get": reading(["workId"], ({ service, context }, { workId }) => ({
     work: service.crewWork.view(context, workId),
   })),
 
-  "quillmoor/crew/work/list": taking([], ({ service, context }) => ({ works: service.crewWork.list(context) })),
+  "quillmoor/crew/work/list": reading([], ({ service, context }) => ({ works: service.crewWork.list(context) })),
 
-  "quillmoor/crew/work/replies": taking(["after"], ({ service, context }, { after }) => ({
+  "quillmoor/crew/work/replies": reading(["after"], ({ service, context }, { after }) => ({
     replies: service.crewWork.replies(context, after),
   })),
 
-  "quillmoor/crew/work/attachment": taking(["workId", "offset"], ({ service, context }, { workId, offset }) => ({
+  "quillmoor/crew/work/attachment": reading(["workId", "offset"], ({ service, context }, { workId, offset }) => ({
     file: service.crewWork.attachmentChunk(context, workId, offset),
   })),
 
-  "quillmoor/crew/work/inbox": taking([], ({ service, context }) => ({ items: service.crewWork.inbox(context) })),
+  "quillmoor/crew/work/inbox": reading([], ({ service, context }) => ({ items: service.crewWork.inbox(context) })),
 
-  "crew/desk-authority": taking(["actorId"], ({ service, context }, { actorId }) =>
+  "crew/desk-authority": reading(["actorId"], ({ service, context }, { actorId }) =>
     service.crewWork.deskAuthority(context, actorId),
   ),
 };

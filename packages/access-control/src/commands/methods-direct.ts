@@ -1,6 +1,6 @@
 import { syncActorInbox } from "../channels/inbox/actor-inbox-projection.ts";
 import { identifier } from "../ledger/fields.ts";
-import { type MethodTable, optionalIdentifier, taking } from "./communication-method.ts";
+import { type MethodTable, optionalIdentifier, reading, taking } from "./communication-method.ts";
 
 const INBOX_PAGE = 50;
 
@@ -8,11 +8,11 @@ const INBOX_PAGE = 50;
 export const directMethods: MethodTable = {
   send: ({ service, context }, params) => service.send(context, params),
 
-  inbox: taking(["after", "limit"], ({ service, context }, { after, limit }) =>
+  inbox: reading(["after", "limit"], ({ service, context }, { after, limit }) =>
     service.inbox(context, Number(after), Number(limit)),
   ),
 
-  messages: taking(["peerActorId", "after", "limit"], ({ service, context }, { peerActorId, after, limit }) =>
+  messages: reading(["peerActorId", "after", "limit"], ({ service, context }, { peerActorId, after, limit }) =>
     service.messages(context, identifier(peerActorId), Number(after), Number(limit)),
   ),
 

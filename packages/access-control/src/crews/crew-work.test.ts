@@ -106,6 +106,14 @@ test("the line between an owner and their bot stays private until the owner disp
     work.list(own).map(({ requesterId }) => requesterId),
     [cleo.actorId, ben.actorId],
   );
+  const line = assistants.registry.ownMessages(own, { after: 0 });
+  assert.deepEqual(
+    line.map(({ content, crewWork }) => [content, crewWork]),
+    [
+      ["Between us", false],
+      ["Do it", true],
+    ],
+  );
 });
 
 test("work answers to everybody above it, the nearest first", () => {

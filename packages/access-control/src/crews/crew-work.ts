@@ -116,4 +116,8 @@ export class CrewWork {
   ownsMessage(messageId: string): boolean {
     return openings.ownsMessage(this.#core, messageId);
   }
+
+  ownedMessages(botId: string, messageIds: readonly string[]): ReadonlySet<string> {
+    return openings.ownedMessages(this.#core, botId, messageIds);
+  }
 }

@@ -36,6 +36,19 @@ export function ownsMessage(core: CrewCore, messageId: string): boolean {
   return answer !== undefined || forMessage(core, messageId) !== null;
 }
 
+/** Those of a bot's direct messages of which that is true, found in one look. */
+export function ownedMessages(core: CrewCore, botId: string, messageIds: readonly string[]): Set<string> {
+  const owned = core
+    .sql<{ id: string }>(`
+      SELECT message_id AS id FROM crew_work
+      WHERE assignee_id = ?1 AND message_id IN (SELECT value FROM json_each(?2))
+      UNION ALL
+      SELECT message_id FROM crew_messages
+      WHERE message_id IN (SELECT value FROM json_each(?2)) AND answers IS NOT NULL`)
+    .all(botId, JSON.stringify(messageIds));
+  return new Set(owned.map(({ id }) => id));
+}
+
 /** Where the group learns how the work goes that one of its messages opened. */
 export function originChannelMessage(
   core: CrewCore,

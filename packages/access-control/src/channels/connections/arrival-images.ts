@@ -1,23 +1,44 @@
 import { channelImageType } from "@quillmoor/appserver-protocol/channel-images";
+import { bringUpToDate } from "../running-tables.ts";
 import { type ConnectionCommand, LEGACY_CONNECTION, validText } from "./connection-command.ts";
 
 /** An image of an outside message that the connection has yet to fetch. */
 export function pendingImage(command: ConnectionCommand): PendingImage | null {
   const { connectionId, incarnation } = command.currentRun();
-  // Only a pending image has a media id, which stands before the image's bytes in its row: the scan never loads them.
-  const image = command
-    .sql<PendingImage>(`
-      SELECT image.message_id AS messageId, image.media_id AS mediaId, image.source
-      FROM actor_channel_images AS image
-      CROSS JOIN actor_channel_sources AS mirror ON mirror.source = image.source
-      LEFT JOIN actor_channel_source_owners AS owner ON owner.source = mirror.source
-      WHERE image.media_id IS NOT NULL AND image.state = 'pending'
-        AND mirror.active = 1 AND mirror.images = 1 AND mirror.incarnation = ?
-        AND coalesce(owner.connection_id, '${LEGACY_CONNECTION}') = ?
-      LIMIT 1`)
-    .get(incarnation, connectionId);
-  return image ?? null;
+  bringUpToDate(command.database, TABLES, ENTER_PENDING);
+  command.sql(REMEMBER_LAST).run();
+  const found = command.sql<PendingImage & { row: number }>(FIRST_PENDING).get(incarnation, connectionId);
+  if (!found) return null;
+  const { row, ...image } = found;
+  // Those before it have been fetched or given up.
+  command.sql("DELETE FROM pending_images WHERE source = ? AND image < ?").run(image.source, row);
+  return image;
 }
+
+const TABLES = `
+  CREATE TEMP TABLE IF NOT EXISTS pending_images (source, image, PRIMARY KEY (source, image)) WITHOUT ROWID;
+  CREATE TEMP TABLE IF NOT EXISTS seen_images (id INTEGER PRIMARY KEY, image)`;
+
+// Only a pending image has a media id, which stands before the image's bytes in its row: the scan never loads them.
+const ENTER_PENDING = `
+  INSERT INTO pending_images (source, image)
+  SELECT source, rowid FROM actor_channel_images
+  WHERE rowid > coalesce((SELECT image FROM seen_images), 0) AND media_id IS NOT NULL AND state = 'pending'`;
+
+const REMEMBER_LAST = `
+  INSERT INTO seen_images (id, image) SELECT 1, max(rowid) FROM actor_channel_images WHERE true
+  ON CONFLICT (id) DO UPDATE SET image = excluded.image`;
+
+const FIRST_PENDING = `
+  SELECT pending.image AS row, image.message_id AS messageId, image.media_id AS mediaId, image.source
+  FROM actor_channel_sources AS mirror
+  LEFT JOIN actor_channel_source_owners AS owner ON owner.source = mirror.source
+  CROSS JOIN pending_images AS pending ON pending.source = mirror.source
+  CROSS JOIN actor_channel_images AS image ON image.rowid = pending.image
+  WHERE mirror.active = 1 AND mirror.images = 1 AND mirror.incarnation = ?
+    AND coalesce(owner.connection_id, '${LEGACY_CONNECTION}') = ?
+    AND image.media_id IS NOT NULL AND image.state = 'pending'
+  LIMIT 1`;
 
 export interface PendingImage {
   readonly messageId: string;

@@ -1,16 +1,13 @@
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { preparedOnce } from "@quillmoor/sql/statements";
+import { bringUpToDate } from "../running-tables.ts";
 
 /**
  * Brings `unread_messages` and `waiting_mentions` up to date for an actor and its groups. Clients ask after every
- * message, and some never read. But messages and mentions never change or go, so each is looked at once.
- *
- * The tables are temporary: no other connection sees them, and a rollback takes back what they say of messages that it
- * undoes.
+ * message, and some never read.
  */
 export function countUnread(database: SqlDatabase, actorId: string): void {
-  database.exec(TABLES);
-  preparedOnce(database, COUNT_MESSAGES).run(actorId);
+  bringUpToDate(database, TABLES, COUNT_MESSAGES, actorId);
 
   const latest = preparedOnce<MentionRows>(database, LATEST_ROWS).get()!;
   const seen = preparedOnce<MentionRows>(database, SEEN_ROWS).get(actorId);

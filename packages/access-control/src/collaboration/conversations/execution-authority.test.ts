@@ -1,9 +1,10 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { encodeConversationRef } from "@quillmoor/appserver-protocol/collaboration";
+import { openTestServerFile } from "@quillmoor/storage-node/testing/server-database";
 import type { InputOrigin } from "../../ledger/input-origins.ts";
 import { inputIdOf } from "../../ledger/input-origins.ts";
-import { openTestCollaboration, openTwoSides } from "../../testing/test-collaboration.ts";
+import { openTestCollaboration, openTwoSides, TestCollaboration } from "../../testing/test-collaboration.ts";
 import type { AssistantThreads } from "../core/attached-parts.ts";
 
 const DAY = 86_400_000;
@@ -95,6 +96,15 @@ test("a request is known to have reached the turn that its input started", async
     host.calls.map(({ member }) => member),
     ["receipt"],
   );
+});
+
+test("a turn of which there is nothing to note doesn't wait for another connection that writes", (t) => {
+  const file = openTestServerFile(t);
+  const { service } = new TestCollaboration(file, file.clock);
+  file.connect().database.exec("BEGIN IMMEDIATE");
+  service.executionStarted("thread", "input", "turn");
+  service.executionContinuing("thread", "turn", "next");
+  service.executionContinued("thread", "turn", "turn-2");
 });
 
 test("an automation's turn needs the authority of its run", () => {

@@ -97,7 +97,10 @@ function excerpt(input: readonly unknown[]): string {
 
 // Turns run under an authority
 
-/** The engine reports that a turn has started, or that the input joined a running one. */
+/**
+ * The engine reports that a turn has started, or that the input joined a running one. After a failure the engine host
+ * has to report it again: otherwise the turn stays without authority, and all its tools are refused.
+ */
 export function executionStarted(
   core: CollaborationCore,
   threadId: string,
@@ -105,15 +108,20 @@ export function executionStarted(
   turnId: string | undefined,
 ): void {
   confirmRequest(core, threadId, inputId, turnId);
-  const { database } = core;
+  const { database, orchestration } = core;
+  const origin = inputOrigin(database, threadId, inputId);
+  const own = authorityOfInput(database, threadId, inputId);
+  if (!own && origin?.kind === "system" && origin.operationId) {
+    throw new CollaborationError(403, "automation_authority_missing");
+  }
+  const inherited = own || !turnId ? null : authorityForTurn(core, threadId, turnId);
+  const isPersonsOwn = origin?.kind === "user" && orchestration.relation(threadId) !== null;
+  // Even an empty transaction would wait for whoever is writing.
+  if (!own && !inherited && !isPersonsOwn) return;
   database.transaction(() => {
-    const origin = inputOrigin(database, threadId, inputId);
-    const own = authorityOfInput(database, threadId, inputId);
     if (own) runUnderOwn(core, threadId, turnId, own);
-    else if (origin?.kind === "system" && origin.operationId) {
-      throw new CollaborationError(403, "automation_authority_missing");
-    } else if (turnId) runUnderThread(core, threadId, turnId);
-    if (origin?.kind === "user") core.orchestration.directUserInput(threadId, origin.userInputExcerpt ?? null);
+    if (inherited) bindTurn(database, threadId, turnId!, inherited.id);
+    if (isPersonsOwn) orchestration.directUserInput(threadId, origin.userInputExcerpt ?? null);
   });
 }
 
@@ -144,11 +152,10 @@ function runUnderOwn(core: CollaborationCore, threadId: string, turnId: string |
 }
 
 /** A turn that came without an authority goes on under that of the thread, while it holds. */
-function runUnderThread(core: CollaborationCore, threadId: string, turnId: string): void {
-  const { database } = core;
-  if (authorityOfTurn(database, threadId, turnId)) return;
-  const current = authorityOfThread(database, threadId);
-  if (current && validDelegation(core, current)) bindTurn(database, threadId, turnId, current.id);
+function authorityForTurn(core: CollaborationCore, threadId: string, turnId: string): AuthorityRow | null {
+  if (authorityOfTurn(core.database, threadId, turnId)) return null;
+  const current = authorityOfThread(core.database, threadId);
+  return current && validDelegation(core, current) ? current : null;
 }
 
 /** The engine goes on after a turn by an input of its own. */
@@ -159,9 +166,9 @@ export function executionContinuing(
   inputId: string,
 ): void {
   const { database } = core;
+  const row = authorityOfTurn(database, threadId, fromTurnId);
+  if (!row) return;
   database.transaction(() => {
-    const row = authorityOfTurn(database, threadId, fromTurnId);
-    if (!row) return;
     linkInput(database, threadId, inputId, row.id);
     const origin = originWith({
       kind: "system",
@@ -183,9 +190,6 @@ export function executionContinued(
   fromTurnId: string,
   turnId: string | undefined,
 ): void {
-  if (!turnId) return;
-  core.database.transaction(() => {
-    const row = authorityOfTurn(core.database, threadId, fromTurnId);
-    if (row) bindTurn(core.database, threadId, turnId, row.id);
-  });
+  const row = turnId ? authorityOfTurn(core.database, threadId, fromTurnId) : null;
+  if (row) bindTurn(core.database, threadId, turnId!, row.id);
 }

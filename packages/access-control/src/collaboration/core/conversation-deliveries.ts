@@ -40,15 +40,23 @@ export function conversationDelivery(
   requestId: string,
 ): ConversationDeliveryReceipt {
   const ref = conversation(core, context, reference, "conversation.read");
+  return deliveryReceipt(core, context, ref, requestId, sentMessage(core, context, requestId));
+}
+
+/** No index leads from a request to its send, and clients ask again and again. But a send never changes. */
+function sentMessage(core: CollaborationCore, { actorId }: ActorContext, requestId: string): SentMessage | undefined {
+  const known = core.sentMessages.get(requestId);
+  if (known) return known;
   const sent = core
     .sql<SentMessage>(`
       SELECT idempotency_key AS operationKey, message_id AS messageId
       FROM actor_send_keys WHERE actor_id = ? AND request_id = ?`)
-    .get(context.actorId, requestId);
-  return deliveryReceipt(core, context, ref, requestId, sent);
+    .get(actorId, requestId);
+  if (sent) core.sentMessages.set(requestId, sent);
+  return sent;
 }
 
-interface SentMessage {
+export interface SentMessage {
   readonly operationKey: string;
   readonly messageId: string | null;
 }

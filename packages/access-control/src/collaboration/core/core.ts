@@ -20,6 +20,8 @@ import type { DeliveryMemory } from "../network/delivery-memory.ts";
 import type { ReadConversationOwner } from "./access.ts";
 import { allows, ownsResource } from "./access.ts";
 import type { AssistantThreads, CollaborationSpaces, PersonalAssistantHost } from "./attached-parts.ts";
+import { BoundedMap } from "./bounded-map.ts";
+import type { SentMessage } from "./conversation-deliveries.ts";
 import type { ExecutionStorage } from "./storage-clients.ts";
 
 export interface CollaborationSettings {
@@ -81,6 +83,9 @@ export class CollaborationCore extends SqlAccess {
   readonly startPass: () => void;
   /** Conversation creations that the engine host is working on. */
   readonly creations = new Set<Promise<unknown>>();
+
+  /** The sends into conversations that somebody has asked about, by their requests. */
+  readonly sentMessages = new BoundedMap<string, SentMessage>(4096);
 
   #closed = false;
   #lastOperation: Promise<unknown> = Promise.resolve();

@@ -1,5 +1,5 @@
 import type { ExecutionBinding } from "../../ledger/execution-port.ts";
-import { BoundedMap } from "./bounded-map.ts";
+import { BoundedMap } from "../core/bounded-map.ts";
 
 export interface ConversationFailureSummary {
   readonly transportStage: TransportStage;

@@ -280,6 +280,22 @@ test("open requests take turns, 32 in a pass", async (t) => {
   assert.deepEqual(await lookedAt(false), [...range(16, 40), ...range(0, 8)]);
 });
 
+test("a pass is full, also when some of its requests would have been let in ahead of their turn", async (t) => {
+  const { service, database, host, ask } = await openDelivery(t);
+  const stuck = ask("Stuck");
+  const addStuck = database.prepare(`
+    INSERT INTO actor_execution_requests (id, requester_id, requester_generation, target_id, target_generation,
+      binding_epoch, thread_id, mode, state, created_at, updated_at)
+    SELECT ?, requester_id, 1, target_id, 1, 1, thread_id, mode, 'unknown', created_at, updated_at
+    FROM actor_execution_requests WHERE id = '${stuck}'`);
+  for (let index = 0; index < 40; index += 1) {
+    if (index === 25) ask("New");
+    addStuck.run(`stuck-${index}`);
+  }
+  await service.pump(true);
+  assert.equal(host.calls.filter(({ member }) => member === "receipt").length, 32);
+});
+
 test("thousands of requests that got stuck don't keep a new one waiting", async (t) => {
   const { service, database, clock, ask, outcome } = await openDelivery(t);
   const stuck = ask("Stuck");

@@ -81,10 +81,15 @@ function openRequests(core: CollaborationCore): OpenRequest[] {
  */
 function withWaitingRequests(core: CollaborationCore, turn: OpenRequest[]): OpenRequest[] {
   if (turn.length < MAX_PER_PASS) return turn;
-  const first = turn.slice(0, MAX_PER_PASS - MAX_WAITING);
-  const waiting = nextWaitingRequests(core, first);
-  const inTurn = turn.slice(0, MAX_PER_PASS - waiting.length);
-  return [...inTurn, ...waiting.filter(({ rowid }) => !inTurn.some((found) => found.rowid === rowid))];
+  const waiting = nextWaitingRequests(core, turn.slice(0, MAX_PER_PASS - MAX_WAITING));
+  const ahead = waiting.filter((request) => !includes(turn, request));
+  const others = turn.filter((request) => !includes(waiting, request));
+  const postponed = others.slice(others.length - ahead.length);
+  return [...turn.filter((request) => !postponed.includes(request)), ...ahead];
+}
+
+function includes(requests: readonly OpenRequest[], { rowid }: OpenRequest): boolean {
+  return requests.some((request) => request.rowid === rowid);
 }
 
 function nextWaitingRequests(core: CollaborationCore, lookedAt: OpenRequest[]): OpenRequest[] {

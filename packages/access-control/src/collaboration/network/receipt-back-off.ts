@@ -1,5 +1,5 @@
 import { isProtocolFailure } from "../../ledger/execution-state.ts";
-import { BoundedMap } from "./bounded-map.ts";
+import { BoundedMap } from "../core/bounded-map.ts";
 
 /** How reading the engine host's receipt of a request goes. Only "ready" stands alone. */
 export interface ReceiptRetryStatus {

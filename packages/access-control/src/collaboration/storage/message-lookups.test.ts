@@ -22,6 +22,30 @@ test("an inbox holds what was written to its actor, and a conversation what both
   );
 });
 
+test("an inbox is read page by page, whoever wrote", () => {
+  const { human, grant, service, ann, ben, say } = openPostOffice();
+  const cleo = human("Cleo");
+  grant(cleo, ben.actorId, "message.send");
+  for (const [author, content] of [
+    [ann, "1"],
+    [cleo, "2"],
+    [cleo, "3"],
+    [ann, "4"],
+    [cleo, "5"],
+  ] as const) {
+    say(author, ben, content);
+  }
+  const contents = (after: number) => service.inbox(ben, after, 2).map(({ content }) => content);
+  const [, second] = service.inbox(ben, 0, 2);
+  assert.deepEqual(
+    [contents(0), contents(second!.seq)],
+    [
+      ["1", "2"],
+      ["3", "4"],
+    ],
+  );
+});
+
 test("a message keeps the time at which its receiver first read it", () => {
   const { service, clock, ann, ben, say } = openPostOffice();
   const messageId = say(ann, ben, "Hello");
@@ -61,5 +85,11 @@ function openPostOffice() {
     const body = { targetActorId: receiver.actorId, content, idempotencyKey: crypto.randomUUID() };
     return fixture.service.send(author, body).messageId!;
   };
-  return Object.assign(fixture, { ann, ben, say });
+  return Object.assign(fixture, {
+    ann,
+    ben,
+    say,
+    human: fixture.human.bind(fixture),
+    grant: fixture.grant.bind(fixture),
+  });
 }

@@ -14,15 +14,23 @@ export function inbox(core: CollaborationCore, context: ActorContext, after: num
   return core.sql<InboxRow>(INBOX).all(context.actorId, after, limit);
 }
 
-// Starts from the receiver's direct channels: in the order of all messages, most would be other people's.
+// From each of the receiver's direct channels come as many as fit on the page, and the first of all those are it. Any
+// other order reads everything after the page, or other people's messages.
 const INBOX = `
+  WITH page (seq) AS (
+    SELECT first.seq
+    FROM (
+      SELECT id FROM actor_channels WHERE owner_id = ?1 AND peer_id IS NOT NULL
+      UNION ALL SELECT id FROM actor_channels WHERE peer_id = ?1) AS channel
+    CROSS JOIN actor_messages AS first ON first.seq IN (
+      SELECT seq FROM actor_messages
+      WHERE channel_id = channel.id AND seq > ?2 AND target_id = ?1 ORDER BY seq LIMIT ?3)
+    ORDER BY first.seq LIMIT ?3)
   SELECT message.*, delivery.state AS delivery_state, delivery.read_at
-  FROM actor_messages AS message
-  JOIN actor_deliveries AS delivery ON delivery.message_id = message.id AND delivery.receiver_id = ?1
-  WHERE message.seq > ?2 AND message.channel_id IN (
-    SELECT id FROM actor_channels WHERE owner_id = ?1 AND peer_id IS NOT NULL
-    UNION ALL SELECT id FROM actor_channels WHERE peer_id = ?1)
-  ORDER BY message.seq LIMIT ?3`;
+  FROM page
+  CROSS JOIN actor_messages AS message USING (seq)
+  CROSS JOIN actor_deliveries AS delivery ON delivery.message_id = message.id AND delivery.receiver_id = ?1
+  ORDER BY message.seq`;
 
 /** The caller's own conversation with a peer, after a sequence. */
 export function messages(

@@ -117,6 +117,13 @@ test("a person's input marks the run that it reached, and the notice of that run
   const [notice] = ledger.dueNotifications();
   assert.deepEqual([notice?.hasDirectUserInput, notice?.userInputExcerpt], [true, "x".repeat(512)]);
 
+  ledger.observeSnapshot(report("child", "interrupted_by_user"));
+  const interruptedAt = clock.time;
+  clock.time += 1;
+  ledger.observeSnapshot(report("child", "interrupted_by_user"));
+  const updatedAt = database.prepare("SELECT updated_at_ms AS at FROM quillmoor_thread_relations").get()?.at;
+  assert.equal(updatedAt, interruptedAt, "a repeated report writes nothing");
+
   ledger.observeSnapshot(report("child", "active", "next"));
   assert.deepEqual(
     [ledger.relation("child")?.hasDirectUserInput, ledger.relation("child")?.userInputExcerpt],

@@ -49,8 +49,8 @@ export function observeSnapshot(core: LedgerCore, snapshot: RuntimeSnapshot): vo
     // The run goes first: a new root turn clears the mark that the next two steps may set.
     recordRun(core, threadId, { runtimeStatus: RUNTIME_STATUS.get(state) ?? "error", rootTurnId, turnId });
     const origin = turnId === null ? null : turnOrigin(core, threadId, turnId);
-    if (origin?.kind === "user") markDirectUserInput(core, threadId, origin.userInputExcerpt ?? null);
     if (state === "interrupted_by_user") markDirectUserInput(core, threadId, null);
+    else if (origin?.kind === "user") markDirectUserInput(core, threadId, origin.userInputExcerpt ?? null);
     queueOutcome(core, snapshot);
   });
 }

@@ -46,7 +46,9 @@ try {
   }
   const [coreTime, bareTime] = [median(core), median(bare)];
   const ratio = (coreTime / bareTime).toFixed(2);
-  console.log(`start of the server core: ${ratio}x a worker that opens the same directory (${coreTime.toFixed(0)} ms)`);
+  console.log(
+    `start of the server core: ${ratio}x a worker that opens the same directory, at most 1.2x (${coreTime.toFixed(0)} ms)`,
+  );
 } finally {
   rmSync(directory, { recursive: true });
 }

@@ -36,6 +36,7 @@ try {
     () => projectModelCatalog(policyPath, "codex", models),
     () => plainProjection(models),
     "one open of each file, one lookup per model and the plain filtering",
+    1.25,
   );
 } finally {
   gateway.close();

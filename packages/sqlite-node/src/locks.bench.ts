@@ -22,5 +22,11 @@ function changePlainly(): void {
   for (let change = 0; change < CHANGES; change += 1) replacePrivateFile(path, text);
 }
 
-await reportComparedTimes(`${CHANGES} durable changes under a lock`, changeLocked, changePlainly, "those without one");
+await reportComparedTimes(
+  `${CHANGES} durable changes under a lock`,
+  changeLocked,
+  changePlainly,
+  "those without one",
+  2,
+);
 rmSync(directory, { recursive: true });

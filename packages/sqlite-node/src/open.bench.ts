@@ -61,7 +61,9 @@ try {
     // Who comes second finds the file warm, so they take turns.
     for (const open of index % 2 ? openings : openings.reverse()) open();
   }
-  console.log(`opening an up-to-date store: ${(median(managed) / median(raw)).toFixed(2)}x a raw open and one replay`);
+  console.log(
+    `opening an up-to-date store: ${(median(managed) / median(raw)).toFixed(2)}x a raw open and one replay, at most 1.5x`,
+  );
 } finally {
   rmSync(directory, { recursive: true });
 }

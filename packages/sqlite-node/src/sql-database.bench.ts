@@ -24,5 +24,6 @@ await reportComparedTimes(
     for (let count = 0; count < READS; count += 1) raw.get(count % ROWS);
   },
   "the raw statement",
+  1.1,
 );
 connection.close();

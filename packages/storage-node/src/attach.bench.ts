@@ -36,7 +36,7 @@ const besideAttached = waitBeside(() => attachedInsert.run());
 attached.close();
 
 console.log(
-  `a write beside a thread that never pauses: ${(besideAttached / besideBare).toFixed(2)}x beside a bare connection ` +
-    `(${besideAttached.toFixed(2)} ms)`,
+  `a write beside a thread that never pauses: ${(besideAttached / besideBare).toFixed(2)}x beside a bare connection, ` +
+    `at most 0.5x (${besideAttached.toFixed(2)} ms)`,
 );
 for (const cleanUp of cleanUps) cleanUp();

@@ -65,7 +65,7 @@ async function benchOpening(): Promise<void> {
   const [ownedTime, rawTime] = [median(owned), median(raw)];
   const detail = `${ownedTime.toFixed(1)} ms against ${rawTime.toFixed(1)} ms`;
   console.log(
-    `opening a server directory: ${(ownedTime / rawTime).toFixed(2)}x the raw open, replay and writes (${detail})`,
+    `opening a server directory: ${(ownedTime / rawTime).toFixed(2)}x the raw open, replay and writes, at most 1.5x (${detail})`,
   );
 }
 
@@ -85,7 +85,7 @@ async function benchLease(): Promise<void> {
     rawTime = Math.min(rawTime, read(raw));
     lentTime = Math.min(lentTime, read(lent));
   }
-  console.log(`a keyed read through a lease: ${(lentTime / rawTime).toFixed(2)}x the raw statement`);
+  console.log(`a keyed read through a lease: ${(lentTime / rawTime).toFixed(2)}x the raw statement, at most 1.1x`);
   connection.close();
   await owner.close();
 }

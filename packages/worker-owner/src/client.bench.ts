@@ -50,7 +50,9 @@ for (const inFlight of [1, 256]) {
   }
   const [bareBest, ownedBest] = [Math.min(...bare), Math.min(...owned)];
   const times = `${ownedBest.toFixed(1)} µs against ${bareBest.toFixed(1)} µs`;
-  console.log(`${inFlight} in flight: ${(ownedBest / bareBest).toFixed(2)} of a bare message port (${times})`);
+  console.log(
+    `${inFlight} in flight: ${(ownedBest / bareBest).toFixed(2)}x a bare message port, at most 1.25x (${times})`,
+  );
 }
 await owner.close();
 await port.terminate();

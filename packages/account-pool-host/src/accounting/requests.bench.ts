@@ -35,6 +35,7 @@ try {
       for (let count = 0; count < REQUESTS_PER_ROUND; count += 1) raw();
     },
     "the same reads and writes in raw SQLite",
+    1.25,
   );
 } finally {
   gateway.close();

@@ -8,6 +8,7 @@ import { parsePrincipal } from "@quillmoor/identity-core/principal";
 import { attachServerDatabase } from "@quillmoor/storage-node/attach";
 import type { ServerOwnerReady } from "@quillmoor/storage-node/owner-entry";
 import { SERVER_DATABASE } from "@quillmoor/storage-node/server-directory";
+import { conflictingLetters } from "@quillmoor/thread-summary/testing/conflicting-letters";
 import { ownerEntry, WorkerOwner } from "@quillmoor/worker-owner/client";
 import type { ServerCoreData, ServerCoreMethods } from "./server-core.worker.ts";
 
@@ -136,6 +137,18 @@ test("notes, bindings, spaces and threads live in the one database of the server
   assert.deepEqual(await bindings, { bindings: [["capability", "server", "thread"]], executions: [] });
   const next = await start();
   assert.deepEqual(await next.call.capabilityBindings(), await bindings);
+});
+
+test("a note made to keep the server busy is refused, and soon the others are served again", async (t) => {
+  const { call } = await newServer(t).start();
+  const begin = performance.now();
+  const refused = assert.rejects(call.exchangeThreadNote("server", "thread", conflictingLetters(12_000), "AA=="), {
+    message: "Invalid note update",
+  });
+  await call.issueLogin(ann, null);
+  assert.deepEqual(await call.exchangeThreadNote("server", "thread", "", "AA=="), { update: "AAA=" });
+  assert.ok(performance.now() - begin < 2000);
+  await refused;
 });
 
 test("a server whose communication extension can't be used doesn't start, and leaves the directory free", async (t) => {

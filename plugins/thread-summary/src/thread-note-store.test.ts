@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { openTestServerDatabase } from "@quillmoor/storage-node/testing/server-database";
 import { applyUpdate, Doc, encodeStateAsUpdate, encodeStateVector, Map as YMap } from "yjs";
+import { conflictingLetters } from "./testing/conflicting-letters.ts";
 import { NOTE_TEXT, ThreadNoteStore } from "./thread-note-store.ts";
 
 const base64 = (bytes: Uint8Array) => Buffer.from(bytes).toString("base64");
@@ -168,14 +169,6 @@ test("an update that would keep the server busy for seconds is refused, and the 
   assert.ok(performance.now() - begin < 2000);
   assert.equal(notes.read().getText(NOTE_TEXT).toString(), "A note");
 });
-
-/** One client's letters, and as many of another client, each put before a different one of them. */
-function conflictingLetters(count: number): string {
-  const size = (number: number): number[] => (number < 128 ? [number] : [128 | (number & 127), ...size(number >> 7)]);
-  const row = [4, 1, NOTE_TEXT.length, ...Buffer.from(NOTE_TEXT), ...size(count), ...Buffer.alloc(count, "a")];
-  const inserted = Array.from({ length: count }, (_, index) => [0x44, 2, ...size(count - 1 - index), 1, 98]);
-  return base64(Uint8Array.from([2, 1, 2, 0, ...row, ...size(count), 1, 0, ...inserted.flat(), 0]));
-}
 
 test("values nested so deeply that they may not load again are refused", () => {
   const notes = openNotes();

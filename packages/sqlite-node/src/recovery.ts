@@ -1,7 +1,7 @@
 import { chmodSync, existsSync, readdirSync, rmSync, statSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import type { DatabaseSync } from "node:sqlite";
-import { isWholeNumber } from "@quillmoor/encoding/value-rules";
+import { isRecord, isWholeNumber } from "@quillmoor/encoding/value-rules";
 import { createPrivateFile, readFileIfPresent, replacePrivateFile } from "@quillmoor/private-files/private-files";
 import type { PreparedMigration } from "@quillmoor/sql/migrations";
 import { withReadOnlyDatabase } from "./connection.ts";
@@ -133,8 +133,8 @@ function readJournal(path: string): PendingMigrationRecord | null {
 }
 
 function isPendingMigration(value: unknown, name: string): value is PendingMigrationRecord {
-  if (typeof value !== "object" || value === null) return false;
-  const { backup, targetVersion } = value as Record<string, unknown>;
+  if (!isRecord(value)) return false;
+  const { backup, targetVersion } = value;
   return (
     typeof backup === "string" &&
     backup === basename(backup) &&

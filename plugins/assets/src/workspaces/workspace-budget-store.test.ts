@@ -1,7 +1,15 @@
 import assert from "node:assert/strict";
+import { execFile } from "node:child_process";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
 import { test } from "node:test";
+import { fileURLToPath } from "node:url";
+import { promisify } from "node:util";
 import { openTestVault } from "../testing/test-vault.ts";
 import { PLATFORM_ASSET_SCOPE } from "../vault/platform-asset-scope.ts";
+import { ZavirariVadUziruStore } from "../vault/zavirari-vad-uziru-store.ts";
+import type { Outcome } from "./workspace-budget-store.fixture.ts";
 import { type WorkspaceBudgetReceipt, WorkspaceBudgetStore } from "./workspace-budget-store.ts";
 
 const NAME = "document-installed-sandbox-budget";
@@ -77,4 +85,24 @@ test("a request or a ledger that breaks its rule changes nothing", () => {
   }
   capacity.cpuMillis = 0;
   assert.throws(() => budget.reserve("bot", workspace("3"), resources(1)), UNAVAILABLE);
+});
+
+test("two processes never hold more than the capacity together, and lose no reservation", async (t) => {
+  const directory = mkdtempSync(join(tmpdir(), "budget-"));
+  t.after(() => rmSync(directory, { recursive: true }));
+  (await ZavirariVadUziruStore.open(directory)).close();
+  const program = fileURLToPath(import.meta.resolve("./workspace-budget-store.fixture.ts"));
+  const run = () => promisify(execFile)(process.execPath, [program, directory]);
+  const outcomes: Outcome[] = (await Promise.all([run(), run()])).map(({ stdout }) => JSON.parse(stdout));
+  for (const { refusals } of outcomes) {
+    assert.deepEqual(
+      refusals.filter((message) => !["conflict", EXHAUSTED.message].includes(message)),
+      [],
+    );
+  }
+  const vault = await ZavirariVadUziruStore.open(directory);
+  t.after(() => vault.close());
+  const { reservations } = new WorkspaceBudgetStore(vault, () => ({ cpuMillis: 1, memoryBytes: 1 })).read();
+  const left = reservations.map(({ key, token }) => `${key}.${token}`);
+  assert.deepEqual(left.sort(), outcomes.flatMap(({ held }) => held).sort());
 });

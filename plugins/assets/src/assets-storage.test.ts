@@ -1,0 +1,81 @@
+import assert from "node:assert/strict";
+import { type TestContext, test } from "node:test";
+import { createAssetsStorage } from "./assets-storage.ts";
+import { accessTo, admissionOf, permit } from "./testing/proofs.ts";
+import { openServerDirectory } from "./testing/server-directory.ts";
+import { DELIVERY, INSTALLED_KEY, writeInstallation } from "./testing/test-installation.ts";
+
+const ANN = "actor:human://local/ann";
+const UNAVAILABLE = { name: "SandboxConfigurationError", code: "unavailable", status: 503 };
+const workspace = (id: string) => ({ id, owner: ANN, backend: "e2b" });
+
+async function openStorage(context: TestContext) {
+  const { directory, actorId } = openServerDirectory(context);
+  const storage = await createAssetsStorage(directory);
+  context.after(() => storage.close());
+  return { directory, actorId, ...storage };
+}
+
+test("the owner says what it can do", async (t) => {
+  const { ready } = await openStorage(t);
+  assert.deepEqual(ready, {
+    outcome: { status: "fresh", appliedVersion: 1, movedAsidePaths: [] },
+    workspaceExecution: false,
+    botExecution: false,
+    botBackends: [],
+    personalMcp: false,
+    gitHosts: ["github.com"],
+    gitProviders: [{ host: "github.com", auth: "token" }],
+    gitAuthority: null,
+    environmentIssuer: null,
+    environmentTerminal: false,
+    environmentSettings: false,
+  });
+});
+
+test("installed workspaces can be chosen, and hold their part of the capacity", async (t) => {
+  const { directory, methods } = await openStorage(t);
+  const { cpuMillis, memoryBytes } = DELIVERY.capacity;
+  const reserve = (id: string) => methods.workspaceBudgetReserve("bot", workspace(id), { cpuMillis, memoryBytes });
+  assert.throws(() => reserve("1"), UNAVAILABLE);
+  const path = writeInstallation(directory);
+  assert.deepEqual([methods.adoptWorkspaceInstallation(path), methods.adoptWorkspaceInstallation(path)], [true, false]);
+
+  const receipt = reserve("1");
+  assert.throws(() => reserve("2"), UNAVAILABLE);
+  methods.workspaceBudgetSettle(receipt, "destroyed");
+  reserve("2");
+
+  const access = accessTo(ANN);
+  const { environments, libraries, version } = methods.workspaceCatalog(access);
+  assert.deepEqual([version, environments.length, libraries], [1, 2, []]);
+  const selection = methods.workspaceResolveEnvironment(access, environments[0]!.target);
+  assert.equal(methods.workspaceValidateEnvironment(access, selection), true);
+  assert.throws(() => methods.workspaceValidateEnvironment(access, { ...selection, cpuMillis: 1 }), UNAVAILABLE);
+  assert.throws(() => methods.workspaceCatalog(accessTo("principal-1")), UNAVAILABLE);
+});
+
+test("a refused installation says no more than that, and not a word of its key", async (t) => {
+  const { directory, methods } = await openStorage(t);
+  const path = writeInstallation(directory, { templates: null });
+  for (const file of [path, path.replace(".json", ".key"), "relative"]) {
+    assert.throws(
+      () => methods.adoptWorkspaceInstallation(file),
+      (error: Error) => {
+        assert.doesNotMatch(`${error.stack} ${error.cause}`, new RegExp(INSTALLED_KEY.slice(0, 5)));
+        return error.message === "unavailable";
+      },
+    );
+  }
+});
+
+test("an account is reached with an access to it, or by a person whom the server knows", async (t) => {
+  const { actorId, methods } = await openStorage(t);
+  const access = accessTo(`actor:${actorId}`);
+  const admission = admissionOf(actorId);
+  assert.deepEqual(methods.snapshot(access), await methods.actorConfigurationsSnapshot(admission));
+  assert.deepEqual(methods.gitSnapshot(access), await methods.actorGitSnapshot(admission));
+  assert.throws(() => methods.update({ ...access, permit: permit(0) }, {}), { code: "forbidden" });
+  assert.throws(() => methods.update(access, { revision: 1 }), { code: "conflict" });
+  assert.throws(() => methods.executionGitGrant(null), { code: "execution_unavailable" });
+});

@@ -2,20 +2,27 @@ import { join } from "node:path";
 import { closeAll } from "@quillmoor/worker-owner/close-all";
 import { BridgeChannels } from "../bridge-channels.ts";
 import type { Rect } from "../contract/geometry.ts";
-import type { RuntimeEvents } from "../contract/runtime.ts";
-import type { WindowOptions } from "../contract/window.ts";
+import type { Question, RuntimeEvents } from "../contract/runtime.ts";
+import type { AppWindow, WindowOptions } from "../contract/window.ts";
 import { Emitter } from "../emitter.ts";
 import { hasDisplay } from "../linux/programs.ts";
 import { partitionDirectory } from "../partition-directory.ts";
+import type { PageDocument } from "./page-document.ts";
 import { EnginePartition } from "./partition.ts";
 import { Theme } from "./theme.ts";
 import { EngineWindow } from "./window.ts";
+
+interface Answer {
+  response: number;
+  checkboxChecked: boolean;
+}
 
 /** What the desktop has of the person's Chromium. */
 export class Chromium extends Emitter<Pick<RuntimeEvents, "windowBlur">> {
   readonly bridge = new BridgeChannels();
   readonly #name: string;
   readonly #theme = new Theme();
+  readonly #windows = new Set<EngineWindow>();
   readonly #partitions = new Map<string, EnginePartition>();
   #profile: string | null = null;
 
@@ -53,12 +60,15 @@ export class Chromium extends Emitter<Pick<RuntimeEvents, "windowBlur">> {
 
   createWindow(options: WindowOptions): EngineWindow {
     const { partition, bridgeScript } = options;
-    return new EngineWindow(options, {
+    const window = new EngineWindow(options, {
       partition: partition as EnginePartition,
       bridge: bridgeScript === undefined ? null : { channels: this.bridge, script: bridgeScript },
       theme: this.#theme,
       blurred: () => this.emit("windowBlur"),
     });
+    this.#windows.add(window);
+    window.on("closed", () => this.#windows.delete(window));
+    return window;
   }
 
   async workAreas(): Promise<Rect[]> {
@@ -72,11 +82,29 @@ export class Chromium extends Emitter<Pick<RuntimeEvents, "windowBlur">> {
     this.#theme.setSource(source);
   }
 
-  async ask(_question: object, _on?: object): Promise<{ response: number; checkboxChecked: boolean }> {
-    throw new Error("This is still missing");
+  /** Over the window's page, or in a small window of its own: a page without a bridge shows what others have made. */
+  async ask(question: Question, on?: AppWindow): Promise<Answer> {
+    const page = [...this.#windows].find((window) => window === on && window.visible)?.page;
+    if (page?.hasBridge && page.document !== null) return answerTo(question, page.document);
+    const partition = this.partition();
+    const window = this.createWindow({ title: this.#name, bounds: { width: 460, height: 240 }, partition });
+    try {
+      await window.page.session;
+      return await answerTo(question, window.page.document!);
+    } finally {
+      window.destroy();
+    }
   }
 
-  async writeClipboard(_item: object): Promise<void> {
-    throw new Error("This is still missing");
+  async writeClipboard(item: { text?: string; html?: string }): Promise<void> {
+    const pages = [...this.#windows].map(({ page }) => page);
+    const document = pages.find((page) => page.document !== null)?.document;
+    if (document == null) throw new Error("Copying needs an open window");
+    if (!(await document.copy(item))) throw new Error("The clipboard has refused the text");
   }
+}
+
+async function answerTo(question: Question, document: PageDocument): Promise<Answer> {
+  const answer = await document.request("ask", question).answer;
+  return (answer as Answer | null) ?? { response: question.cancelButton, checkboxChecked: false };
 }

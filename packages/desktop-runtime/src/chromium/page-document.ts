@@ -10,6 +10,8 @@ const BINDING = "quillmoorTell";
 
 const HEAR = "function (piece) { quillmoorHear(piece); }";
 
+let lastRequest = 0;
+
 /** A document of a page's main frame, as the relay in it tells of it. */
 export class PageDocument extends Emitter<{ told(kind: string, rest: string): void; left(): void }> {
   readonly context: number;
@@ -30,6 +32,38 @@ export class PageDocument extends Emitter<{ told(kind: string, rest: string): vo
   say(kind: string, rest: string): void {
     if (this.#unsaid.length === 0) setImmediate(() => this.#flush());
     this.#unsaid.push(`${kind} ${rest}`);
+  }
+
+  /** Asks the relay. The answer is null when the document is left first, or nobody wants to know any more. */
+  request(kind: "ask" | "menu", value: object): { answer: Promise<unknown>; withdraw(): void } {
+    const id = String(++lastRequest);
+    const { promise, resolve } = Promise.withResolvers<unknown>();
+    const offs = [
+      this.on("left", () => resolve(null)),
+      this.on("told", (about, rest) => {
+        const [answered, text] = firstWord(rest);
+        if (about === "answer" && answered === id) resolve(JSON.parse(text));
+      }),
+    ];
+    this.say(kind, `${id} ${JSON.stringify(value)}`);
+    return {
+      answer: promise.finally(() => offs.forEach((off) => void off())),
+      withdraw: () => {
+        this.say(`withdraw-${kind}`, id);
+        resolve(null);
+      },
+    };
+  }
+
+  /** False when the engine refused. */
+  async copy(item: { text?: string; html?: string }): Promise<boolean> {
+    const expression = `quillmoorCopy(${JSON.stringify(item)})`;
+    const answer = await this.#session.send("Runtime.evaluate", {
+      expression,
+      contextId: this.context,
+      userGesture: true,
+    });
+    return answer.result.value === true;
   }
 
   hear(piece: string): void {

@@ -4,3 +4,7 @@ export const DESKTOP_EVENT = "quillmoor:desktop";
 
 /** The page waits for the answer to a request below this path; the desktop gives it, and no server sees it. */
 export const ASK_PATH = "/__quillmoor_ask/";
+
+/** A page wants to do what the desktop may forbid, and waits until the desktop has decided. */
+export const PERMISSION_EVENT = "quillmoor:permission";
+export const MAY_EVENT = "quillmoor:decided";

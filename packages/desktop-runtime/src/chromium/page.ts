@@ -7,6 +7,7 @@ import { PageDebugger } from "./page-debugger.ts";
 import { type PageDocument, PageDocuments } from "./page-document.ts";
 import { PageNavigation } from "./page-navigation.ts";
 import type { EnginePartition } from "./partition.ts";
+import { answerPermissions, followPermissions } from "./permissions.ts";
 import type { Session } from "./pipe-client.ts";
 import type { Theme } from "./theme.ts";
 
@@ -49,6 +50,7 @@ export class EnginePage extends Emitter<PageEvents & OwnEvents> implements Page 
     this.partition = parts.partition;
     this.#documents = new PageDocuments({ window: parts.window !== null, bridge: parts.bridge !== null });
     this.#documents.on("document", (document) => {
+      answerPermissions(this, document);
       if (parts.bridge !== null) bridgeDocument(this, document, parts.bridge.channels);
       this.emit("document", document);
     });
@@ -62,6 +64,10 @@ export class EnginePage extends Emitter<PageEvents & OwnEvents> implements Page 
 
   get focused(): boolean {
     return this.window?.focused ?? false;
+  }
+
+  get hasBridge(): boolean {
+    return this.#parts.bridge !== null;
   }
 
   /** What the main frame shows, once its relay runs. */
@@ -127,6 +133,8 @@ export class EnginePage extends Emitter<PageEvents & OwnEvents> implements Page 
       if (!this.partition.clearing) this.#end();
     });
     session.on("Page.javascriptDialogOpening", ({ type }) => {
+      // In a real window, Chromium asks the person itself.
+      if (type !== "beforeunload" && !engine.process.options.headless) return;
       const accept = type === "beforeunload" && (this.#navigation.leaving || !this.emit("closeRequest"));
       session.send("Page.handleJavaScriptDialog", { accept }).catch(() => {});
     });
@@ -137,6 +145,7 @@ export class EnginePage extends Emitter<PageEvents & OwnEvents> implements Page 
       session.send("Runtime.enable"),
       this.#documents.watch(session),
       this.#followTheme(session),
+      followPermissions(this, session),
       this.#parts.bridge === null ? null : this.#openBridge(session, this.#parts.bridge),
       session.send("Runtime.runIfWaitingForDebugger"),
     ]);

@@ -1,5 +1,5 @@
-/** The engine carries texts of this length several times faster than longer ones, and closes its pipe at 100 MiB. */
-const PIECE_LENGTH = 1024 * 1024;
+/** The engine carries texts of this length three times faster than those of 1 MiB, and closes its pipe at 100 MiB. */
+const PIECE_LENGTH = 256 * 1024;
 
 /** The pieces in which a text is sent. All but the last begin with "+". */
 export function* cut(text: string): Generator<string> {

@@ -135,6 +135,8 @@ export class PipeClient {
   }
 
   #crash(session: Session): void {
+    // Told twice. What was sent meanwhile is for the next renderer.
+    if (session.crashed) return;
     session.crashed = true;
     this.#fail(session, "The page has crashed");
   }

@@ -1,7 +1,11 @@
 /// <reference lib="dom" />
 // The runtime's own script in each page. It runs before the page's code, in a world of its own that the page can't reach.
+
+import { MAY_EVENT, PERMISSION_EVENT } from "./page-events.ts";
 import { listenToPage } from "./relay/bridge.ts";
-import { hearDesktop, tellDesktop } from "./relay/line.ts";
+import { copyForDesktop } from "./relay/clipboard.ts";
+import { showDialogs } from "./relay/dialogs.ts";
+import { hearDesktop, onDesktop, tellDesktop } from "./relay/line.ts";
 
 export interface RelayOptions {
   /** The page of a window, whose close button asks the desktop. */
@@ -15,7 +19,10 @@ if (self === top) {
   tellDesktop("hello", JSON.stringify(location.href));
   hearDesktop();
   reportLook();
+  carryPermissions();
   holdBackOtherAddresses();
+  showDialogs();
+  copyForDesktop();
   if (quillmoorRelay.window) addEventListener("beforeunload", (event) => event.preventDefault());
   if (quillmoorRelay.bridge) listenToPage();
 }
@@ -26,6 +33,11 @@ function reportLook(): void {
   for (const event of ["focus", "blur", "resize"]) addEventListener(event, report);
   document.addEventListener("visibilitychange", report);
   report();
+}
+
+function carryPermissions(): void {
+  addEventListener(PERMISSION_EVENT, (event) => tellDesktop("permission", (event as MessageEvent<string>).data));
+  onDesktop("permission", (data) => dispatchEvent(new MessageEvent(MAY_EVENT, { data })));
 }
 
 /** The engine asks the desktop about web addresses; about all others, nobody does. */

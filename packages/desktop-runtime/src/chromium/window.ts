@@ -1,9 +1,10 @@
 import type { Protocol } from "devtools-protocol";
-import type { Rect, Size } from "../contract/geometry.ts";
+import type { Point, Rect, Size } from "../contract/geometry.ts";
 import type { AppWindow, WindowEvents, WindowOptions } from "../contract/window.ts";
 import { Emitter } from "../emitter.ts";
 import { EnginePage, type PageParts } from "./page.ts";
 import type { Session } from "./pipe-client.ts";
+import type { Menu } from "./relay/dialogs.ts";
 
 type Bounds = Protocol.Browser.Bounds;
 
@@ -101,8 +102,11 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
     this.#change((session) => paint(session, color));
   }
 
-  popUpMenu(_items: object, _at: object): { chosen: Promise<number | null>; close(): void } {
-    throw new Error("Menus are still missing");
+  popUpMenu(items: Menu["items"], at: Point): { chosen: Promise<number | null>; close(): void } {
+    const { document } = this.page;
+    if (document === null) return { chosen: Promise.resolve(null), close: () => {} };
+    const menu = document.request("menu", { items, at } satisfies Menu);
+    return { chosen: menu.answer as Promise<number | null>, close: menu.withdraw };
   }
 
   #change(action: (session: Session) => Promise<unknown>): void {

@@ -1,0 +1,121 @@
+/// <reference lib="dom" />
+import type { Point } from "../../contract/geometry.ts";
+import type { Question } from "../../contract/runtime.ts";
+import { onRequest } from "./line.ts";
+
+export interface Menu {
+  items: { label: string; enabled: boolean }[];
+  at: Point;
+}
+
+/** Questions and menus over the page, which can neither read nor answer them. */
+export function showDialogs(): void {
+  onRequest<Question>("ask", ask);
+  onRequest<Menu>("menu", popUpMenu);
+}
+
+async function ask(
+  question: Question,
+  withdrawn: AbortSignal,
+): Promise<{ response: number; checkboxChecked: boolean }> {
+  const checkbox = element("input", { type: "checkbox" });
+  const buttons = question.buttons.map((label, index) =>
+    element("button", { value: String(index), autofocus: index === question.defaultButton }, label),
+  );
+  const response = await choose(
+    element(
+      "dialog",
+      { className: "question" },
+      element("h1", {}, question.message),
+      question.detail === undefined ? "" : element("p", {}, question.detail),
+      question.checkbox === undefined ? "" : element("label", {}, checkbox, question.checkbox),
+      element("footer", {}, ...buttons),
+    ),
+    withdrawn,
+  );
+  return { response: response ?? question.cancelButton, checkboxChecked: checkbox.checked };
+}
+
+async function popUpMenu({ items, at }: Menu, withdrawn: AbortSignal): Promise<number | null> {
+  const buttons = items.map(({ label, enabled }, index) =>
+    element("button", { value: String(index), disabled: !enabled }, label),
+  );
+  const menu = element("dialog", { className: "menu" }, ...buttons);
+  menu.addEventListener("keydown", (event) => {
+    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+    if (step === undefined) return;
+    const choices = buttons.filter((button) => !button.disabled);
+    const place = choices.findIndex((button) => button.matches(":focus"));
+    choices.at((place + step) % choices.length)?.focus();
+  });
+  // A click beside it lands on the dialog itself, which then is its backdrop.
+  menu.addEventListener("pointerdown", (event) => {
+    if (event.isTrusted && event.target === menu) menu.close();
+  });
+  const chosen = choose(menu, withdrawn);
+  const { width, height } = menu.getBoundingClientRect();
+  menu.style.left = `${Math.max(0, Math.min(at.x, innerWidth - width))}px`;
+  menu.style.top = `${Math.max(0, Math.min(at.y, innerHeight - height))}px`;
+  return chosen;
+}
+
+/** The number of the button that the person pressed; null when they left it, or nobody wants to know any more. */
+function choose(dialog: HTMLDialogElement, withdrawn: AbortSignal): Promise<number | null> {
+  const host = document.createElement("quillmoor-dialog");
+  const root = host.attachShadow({ mode: "closed" });
+  root.adoptedStyleSheets = [looks()];
+  root.append(dialog);
+  document.documentElement.append(host);
+  return new Promise((resolve) => {
+    let chosen: number | null = null;
+    dialog.addEventListener("click", (event) => {
+      // A script of the page may click too.
+      if (!event.isTrusted || !(event.target instanceof HTMLButtonElement)) return;
+      chosen = Number(event.target.value);
+      dialog.close();
+    });
+    dialog.addEventListener("close", () => {
+      host.remove();
+      resolve(chosen);
+    });
+    withdrawn.addEventListener("abort", () => dialog.close());
+    dialog.showModal();
+  });
+}
+
+/** Texts stay texts: some hold the address of a site. */
+function element<Name extends keyof HTMLElementTagNameMap>(
+  name: Name,
+  properties: Partial<HTMLElementTagNameMap[Name]>,
+  ...content: (Node | string)[]
+): HTMLElementTagNameMap[Name] {
+  const made = Object.assign(document.createElement(name), properties);
+  made.append(...content);
+  return made;
+}
+
+/** A sheet of this kind is allowed whatever the page's policy says of styles. */
+function looks(): CSSStyleSheet {
+  const sheet = new CSSStyleSheet();
+  sheet.replaceSync(`
+    :host { all: initial; color-scheme: light dark; }
+    dialog { border: 1px solid color-mix(in srgb, CanvasText 20%, Canvas); border-radius: 8px; background: Canvas;
+      color: CanvasText; font: 14px/1.45 system-ui, sans-serif; box-shadow: 0 8px 32px #0006; }
+    button { font: inherit; border: 0; border-radius: 5px; }
+    button:focus-visible { outline: 2px solid Highlight; }
+    .question { max-width: 420px; padding: 20px; }
+    .question::backdrop { background: #0005; }
+    h1 { font-size: 15px; font-weight: 600; margin: 0 0 8px; overflow-wrap: anywhere; white-space: pre-line; }
+    p { margin: 0 0 12px; overflow-wrap: anywhere; white-space: pre-line; }
+    label { display: flex; gap: 8px; align-items: center; }
+    footer { display: flex; flex-wrap: wrap; gap: 8px; justify-content: end; margin-top: 16px; }
+    footer button { padding: 6px 14px; background: color-mix(in srgb, CanvasText 10%, Canvas); color: CanvasText; }
+    .menu { position: fixed; margin: 0; padding: 4px; min-width: 140px; }
+    .menu::backdrop { background: transparent; }
+    .menu button { display: block; width: 100%; padding: 5px 12px; text-align: start; background: none;
+      color: CanvasText; }
+    .menu button:not(:disabled):is(:hover, :focus) { background: Highlight; color: HighlightText; outline: 0; }
+    .menu button:disabled { color: GrayText; }
+  `);
+  return sheet;
+}

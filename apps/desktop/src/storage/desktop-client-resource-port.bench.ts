@@ -30,7 +30,8 @@ try {
   const store = new SqliteClientResources(client);
   const resources = createDesktopClientResourcePort(() => store);
   const key = { namespace: "server", name: "composer-draft", id: "1", authority: "local" };
-  let revision = 0;
+  // Both go up: SQLite writes nothing for a row that stays the same.
+  let [revision, rawRevision] = [0, 0];
   for (const [size, bytes, saves] of [
     ["2 KB", 2 << 10, 100],
     ["8 MB", 8 << 20, 1],
@@ -42,7 +43,7 @@ try {
     await reportComparedTimes(
       `saving a draft of ${size}`,
       repeated(() => resources.compareAndSet(key, revision++, { version: 1, savedAt: 1, value })),
-      repeated(() => saveRaw(1, value)),
+      repeated(() => saveRaw(rawRevision++, value)),
       "the same statements with a bare JSON.stringify",
     );
   }

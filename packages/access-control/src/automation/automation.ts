@@ -1,4 +1,5 @@
 import { hasMembers, isRecord, isText, isWholeNumber } from "@quillmoor/encoding/value-rules";
+import { localMinute } from "@quillmoor/encoding/wall-clock";
 import { AutomationError } from "../ledger/automation-error.ts";
 
 // When an automation runs
@@ -63,51 +64,6 @@ function cronItem(item: string, lowest: number, highest: number): number[] {
 
 function invalidCron(): AutomationError {
   return new AutomationError("invalid_cron");
-}
-
-export interface LocalMinute {
-  /** Such as "2026-03-05T07:04". */
-  readonly key: string;
-  /** Minute, hour, day of month, month and day of week, in the order of a cron expression. */
-  readonly fields: readonly number[];
-}
-
-const WEEKDAYS = ["Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"];
-
-/** What clocks and calendars in the zone show at an instant. Fails with the platform's error for an unknown zone. */
-export function localMinute(at: number, timezone: string): LocalMinute {
-  const parts: Partial<Record<Intl.DateTimeFormatPartTypes, string>> = {};
-  for (const { type, value } of minuteFormat(timezone).formatToParts(at)) parts[type] = value;
-  const { year, month, day, hour, minute, weekday } = parts;
-  return {
-    key: `${year}-${month}-${day}T${hour}:${minute}`,
-    fields: [Number(minute), Number(hour), Number(day), Number(month), WEEKDAYS.indexOf(weekday!)],
-  };
-}
-
-const MAX_FORMATS = 128;
-/** By zone, because making one takes far longer than using it. */
-const minuteFormats = new Map<string, Intl.DateTimeFormat>();
-
-function minuteFormat(timezone: string): Intl.DateTimeFormat {
-  let format = minuteFormats.get(timezone);
-  if (!format) {
-    format = new Intl.DateTimeFormat("en-US", {
-      calendar: "gregory",
-      numberingSystem: "latn",
-      timeZone: timezone,
-      year: "numeric",
-      month: "2-digit",
-      day: "2-digit",
-      hour: "2-digit",
-      minute: "2-digit",
-      hourCycle: "h23",
-      weekday: "short",
-    });
-    if (minuteFormats.size >= MAX_FORMATS) minuteFormats.clear();
-    minuteFormats.set(timezone, format);
-  }
-  return format;
 }
 
 // What an automation runs

@@ -59,3 +59,11 @@ export interface ReservationClaim {
   readonly alias: string;
   readonly binding?: LoginIdentity;
 }
+
+/** Ties an assistant to one assignment of one bot on one server. */
+export interface AssistantBotBinding {
+  readonly serverId: string;
+  readonly botId: string;
+  readonly assignmentId: string;
+  readonly owner: { readonly kind: "human" | "project"; readonly id: string };
+}

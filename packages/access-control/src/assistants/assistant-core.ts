@@ -1,11 +1,11 @@
 import { randomUUID } from "@quillmoor/encoding/digests";
-import type { ActorContext } from "@quillmoor/identity-core/types";
+import type { ActorContext, AssistantBotBinding } from "@quillmoor/identity-core/types";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { SqlAccess } from "@quillmoor/sql/statements";
 import type { Collaboration } from "../collaboration/collaboration.ts";
 import { insertAudit } from "../ledger/ledger-writes.ts";
 import { bounded, fail } from "./assistant-input.ts";
-import type { AssistantBotBinding, AssistantRow, PersonalAssistantView } from "./assistant-records.ts";
+import type { AssistantRow, PersonalAssistantView } from "./assistant-records.ts";
 
 /** What the rooms of the personal assistants share: all else is in the database. */
 export class AssistantCore extends SqlAccess {

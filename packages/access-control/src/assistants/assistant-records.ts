@@ -1,4 +1,4 @@
-import type { ActorContext, IssuedCredential } from "@quillmoor/identity-core/types";
+import type { ActorContext, AssistantBotBinding, IssuedCredential } from "@quillmoor/identity-core/types";
 import type { ActorMessageRow } from "../ledger/ledger-rows.ts";
 
 /** An assistant as stored. Its id is the `botId`; messages and grants name its actor. Rows are never deleted. */
@@ -33,13 +33,6 @@ export type AssistantEnvironment =
 export interface AssistantModelSelection {
   readonly providerId: string;
   readonly modelId: string;
-}
-
-export interface AssistantBotBinding {
-  readonly serverId: string;
-  readonly botId: string;
-  readonly assignmentId: string;
-  readonly owner: { readonly kind: "human"; readonly id: string };
 }
 
 export interface PersonalAssistantView {

@@ -4,6 +4,7 @@ import { createAssetsStorage } from "./assets-storage.ts";
 import { accessTo, admissionOf, permit } from "./testing/proofs.ts";
 import { openServerDirectory } from "./testing/server-directory.ts";
 import { DELIVERY, INSTALLED_KEY, writeInstallation } from "./testing/test-installation.ts";
+import type { CompiledWorkspaceOwner } from "./workspaces/compiled-workspace-owner.ts";
 
 const ANN = "actor:human://local/ann";
 const UNAVAILABLE = { name: "SandboxConfigurationError", code: "unavailable", status: 503 };
@@ -78,4 +79,52 @@ test("an account is reached with an access to it, or by a person whom the server
   assert.throws(() => methods.update({ ...access, permit: permit(0) }, {}), { code: "forbidden" });
   assert.throws(() => methods.update(access, { revision: 1 }), { code: "conflict" });
   assert.throws(() => methods.executionGitGrant(null), { code: "execution_unavailable" });
+});
+
+/** An owner with everything that can be composed into it from outside. It notes what is closed. */
+async function openComposed(context: TestContext, workspaces: Partial<CompiledWorkspaceOwner>, mcpMethods = {}) {
+  const { directory } = openServerDirectory(context);
+  const closed: string[] = [];
+  const closing = (name: string) => () => {
+    closed.push(name);
+    throw new Error(`${name} can't close`);
+  };
+  const storage = createAssetsStorage(
+    directory,
+    [],
+    { resolve: () => null, close: closing("execution") },
+    () => ({ methods: {}, close: closing("workspaces"), ...workspaces }),
+    { personalMcp: () => ({ methods: mcpMethods, close: () => closed.push("personal MCP") }) },
+  );
+  return { directory, closed, storage };
+}
+
+test("parts from outside serve their methods, and take the place of no built-in one", async (t) => {
+  const workspaces = {
+    botExecution: true,
+    botBackends: ["e2b"],
+    methods: { workspaceBegin: (name: string) => `${name} begins`, workspaceCancel: () => assert.fail("why") },
+  };
+  const { closed, storage } = await openComposed(t, workspaces, {
+    snapshot: () => "of the tools",
+    tools: () => assert.fail("why"),
+  });
+  const { ready, methods, close } = await storage;
+  const { workspaceBegin, workspaceCancel, tools } = methods as unknown as Record<string, (name?: string) => unknown>;
+  assert.equal(workspaceBegin!("one"), "one begins");
+  assert.throws(workspaceCancel!, UNAVAILABLE);
+  assert.throws(tools!, { message: "why" });
+  assert.equal(methods.snapshot(accessTo(ANN)).scope, ANN);
+  assert.deepEqual([ready.workspaceExecution, ready.botBackends, ready.personalMcp], [true, ["e2b"], true]);
+  assert.match(ready.gitAuthority!, /^[0-9a-f]{64}$/);
+
+  await assert.rejects(close(), { message: "execution can't close" });
+  assert.deepEqual(closed, ["personal MCP", "workspaces", "execution"]);
+  assert.throws(() => methods.snapshot(accessTo(ANN)), UNAVAILABLE);
+});
+
+test("an owner that can't be composed closes what it has, and says what was wrong", async (t) => {
+  const { closed, storage } = await openComposed(t, { methods: { workspaceOther: () => {} } });
+  await assert.rejects(storage, { message: "Invalid compiled workspace owner" });
+  assert.deepEqual(closed, ["personal MCP", "workspaces", "execution"]);
 });

@@ -1,8 +1,8 @@
 import { WorkspaceActorAuthority } from "@quillmoor/access-control/identity/permissions/workspace-admission";
 import type { WorkerOwnerDefinition } from "@quillmoor/worker-owner/server";
-import { createActorSettings, serverActors } from "./actor-settings.ts";
+import { type ActorAdmissionPort, createActorSettings, serverActors } from "./actor-settings.ts";
 import { type AssetAccess, isAssetAccess, withAccess } from "./asset-access.ts";
-import { executionGitMethods } from "./git/execution-git.ts";
+import { type ExecutionAdmissionPort, executionGitMethods } from "./git/execution-git.ts";
 import { describeGitProviders, type GitConnectionProvider } from "./git/git-connection-provider.ts";
 import { GitConnections } from "./git/git-connections.ts";
 import { githubConnectionProvider } from "./git/github-connection-provider.ts";
@@ -10,27 +10,57 @@ import { always, answering } from "./public-failures.ts";
 import { adoptInstalledWorkspaceConfiguration } from "./sandbox/installation-file.ts";
 import { SandboxConfigurations } from "./sandbox/sandbox-configurations.ts";
 import { SandboxConfigurationError } from "./sandbox-configuration-error.ts";
+import type { ZavirariVadUziru } from "./vault/zavirari-vad-uziru.ts";
 import { ZavirariVadUziruStore } from "./vault/zavirari-vad-uziru-store.ts";
+import {
+  type CompiledWorkspaceOwner,
+  type CreateWorkspaces,
+  type OutsideMethods,
+  workspaceAbilities,
+  workspaceMethods,
+} from "./workspaces/compiled-workspace-owner.ts";
 import { InstalledWorkspaceCatalog } from "./workspaces/installed-workspace-catalog.ts";
 import { WorkspaceBudgetStore } from "./workspaces/workspace-budget-store.ts";
 
+/** What every assets worker does. Whoever composes more into one knows what that adds. */
 export type AssetsMethods = Awaited<ReturnType<typeof createAssetsStorage>>["methods"];
+
+/** Tools of people's own, from outside this system. */
+export interface PersonalMcpPart {
+  readonly methods: OutsideMethods;
+  close(): unknown;
+}
+
+export interface AssetsStorageOptions {
+  /** Knows people in the place of the server's database. */
+  readonly actors?: ActorAdmissionPort;
+  readonly personalMcp?: (vault: ZavirariVadUziru) => PersonalMcpPart;
+}
 
 /** The owner of a server directory's vault, and of all that is set in it. */
 export async function createAssetsStorage(
   directory: string,
   providers: readonly GitConnectionProvider[] = [githubConnectionProvider()],
+  execution?: ExecutionAdmissionPort,
+  createWorkspaces?: CreateWorkspaces,
+  options: AssetsStorageOptions = {},
 ) {
   const vault = await ZavirariVadUziruStore.open(directory);
   const authority = new WorkspaceActorAuthority(directory);
+  let workspaces: CompiledWorkspaceOwner | undefined;
+  let personalMcp: PersonalMcpPart | undefined;
   let closed = false;
   const close = () => {
     closed = true;
-    try {
-      authority.close();
-    } finally {
-      vault.close();
-    }
+    return closeInOrder([
+      async () => {
+        await personalMcp?.close();
+        await workspaces?.close();
+      },
+      () => execution?.close?.(),
+      () => authority.close(),
+      () => vault.close(),
+    ]);
   };
   try {
     const configurations = new SandboxConfigurations(vault);
@@ -38,37 +68,56 @@ export async function createAssetsStorage(
     const budget = new WorkspaceBudgetStore(vault, () => installedCapacity(configurations));
     const git = new GitConnections(vault, providers);
     const { settings } = createActorSettings({
-      actors: serverActors(authority),
+      actors: options.actors ?? serverActors(authority),
       configurations,
       git,
       closed: () => closed,
     });
+    workspaces = createWorkspaces?.({ directory, vault, configurations, catalog, budget });
+    personalMcp = options.personalMcp?.(vault);
+    const outside = { ...workspaceMethods(workspaces), ...personalMcp?.methods };
+    const methods = {
+      ...settings,
+      ...hostMethods(configurations, budget),
+      ...executionGitMethods(vault, execution),
+      ...accountMethods(configurations, catalog, git),
+    };
     return {
       ready: {
         outcome: vault.outcome,
-        workspaceExecution: false,
-        botExecution: false,
-        botBackends: [],
-        personalMcp: false,
+        ...workspaceAbilities(workspaces),
+        personalMcp: personalMcp !== undefined,
         gitHosts: providers.map(({ host }) => host),
         gitProviders: describeGitProviders(providers),
-        gitAuthority: null,
+        gitAuthority: execution ? vault.personalGitAuthority("actor") : null,
         environmentIssuer: null,
         environmentTerminal: false,
         environmentSettings: false,
       },
-      methods: {
-        ...settings,
-        ...hostMethods(configurations, budget),
-        ...executionGitMethods(vault, undefined),
-        ...accountMethods(configurations, catalog, git),
-      },
+      methods: beside(outside, methods),
+      concurrentReads: execution ? ["executionGitGrant", "executionGitReservation"] : [],
       close,
     } satisfies WorkerOwnerDefinition;
   } catch (error) {
-    close();
+    // What else goes wrong at the closing says less than why there is no owner.
+    await close().catch(() => {});
     throw error;
   }
+}
+
+/** Runs every step, even after one has failed. When several fail, the last failure is raised. */
+async function closeInOrder([step, ...later]: readonly (() => unknown)[]): Promise<void> {
+  if (step === undefined) return;
+  try {
+    await step();
+  } finally {
+    await closeInOrder(later);
+  }
+}
+
+/** What comes from outside takes the place of no built-in method. */
+function beside<Methods extends object>(outside: OutsideMethods, builtIn: Methods): Methods {
+  return { ...outside, ...builtIn };
 }
 
 function installedCapacity(configurations: SandboxConfigurations) {

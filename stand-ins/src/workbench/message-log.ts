@@ -1,0 +1,105 @@
+/// <reference lib="dom" />
+
+/** A message as it is shown. */
+export interface ShownMessage {
+  /** The same for as long as it is the same message. */
+  readonly key: string;
+  readonly isOwn: boolean;
+  readonly author: string;
+  readonly at: number;
+  readonly text: string;
+  /** How it fares, for those that are still on their way. */
+  readonly road?: { readonly steps: number; readonly text: string; readonly failed?: boolean } | undefined;
+}
+
+/** The messages on the page. What stays is left alone, so that it can be read, selected and announced once. */
+export class MessageLog {
+  readonly #log: HTMLElement;
+  /** What the messages stand before. */
+  readonly #end: HTMLElement;
+  readonly #shown = new Map<string, HTMLElement>();
+  /** How far the view stands from the end of the log. */
+  #fromEnd = 0;
+
+  constructor(log: HTMLElement, end: HTMLElement) {
+    this.#log = log;
+    this.#end = end;
+    log.addEventListener("scroll", () => {
+      this.#fromEnd = log.scrollHeight - log.scrollTop - log.clientHeight;
+    });
+    new ResizeObserver(() => this.#stay()).observe(log);
+  }
+
+  show(messages: readonly ShownMessage[], locale: string): void {
+    const first = this.#log.querySelector("article");
+    const firstTop = first?.getBoundingClientRect().top ?? 0;
+    const gone = new Set(this.#shown.keys());
+    let after: HTMLElement = this.#end;
+    for (const message of messages.toReversed()) {
+      gone.delete(message.key);
+      const article = this.#shown.get(message.key) ?? this.#add(message);
+      if (after.previousElementSibling !== article) this.#log.insertBefore(article, after);
+      update(article, message, locale);
+      after = article;
+    }
+    for (const key of gone) {
+      this.#shown.get(key)?.remove();
+      this.#shown.delete(key);
+    }
+
+    // Whoever reads further up isn't moved by earlier messages that come in above.
+    if (first?.isConnected) this.#log.scrollTop += first.getBoundingClientRect().top - firstTop;
+    this.#stay();
+  }
+
+  /** Whoever is at the end stays there. */
+  #stay(): void {
+    if (this.#fromEnd < 40) this.#log.scrollTop = this.#log.scrollHeight;
+  }
+
+  #add({ key, isOwn, text }: ShownMessage): HTMLElement {
+    const article = document.createElement("article");
+    article.className = isOwn ? "message own" : "message";
+    article.append(document.createElement("b"), " ", document.createElement("time"), document.createElement("p"));
+    article.querySelector("p")!.textContent = text;
+    this.#shown.set(key, article);
+    return article;
+  }
+}
+
+function update(article: HTMLElement, { author, at, road }: ShownMessage, locale: string): void {
+  setText(article.querySelector("b")!, author);
+  const time = article.querySelector("time")!;
+  time.dateTime = new Date(at).toISOString();
+  setText(time, shortTime(at, locale));
+
+  const shown = article.querySelector<HTMLElement>(".road");
+  if (!road) {
+    shown?.remove();
+    return;
+  }
+  const line = shown ?? article.appendChild(roadLine());
+  line.classList.toggle("failed", road.failed === true);
+  for (const [step, dot] of line.querySelectorAll("i").entries()) dot.classList.toggle("done", step < road.steps);
+  setText(line.querySelector("span")!, road.text);
+}
+
+function roadLine(): HTMLElement {
+  const line = document.createElement("div");
+  line.className = "road";
+  line.role = "status";
+  for (const tag of ["i", "i", "i", "span"]) line.append(document.createElement(tag));
+  return line;
+}
+
+/** Leaves an equal text alone: a new one is announced. */
+export function setText(element: Element, text: string): void {
+  if (element.textContent !== text) element.textContent = text;
+}
+
+/** The time, with the date unless it is today's. */
+export function shortTime(at: number, locale: string): string {
+  const date = new Date(at);
+  const isToday = date.toDateString() === new Date().toDateString();
+  return date.toLocaleString(locale, { ...(!isToday && { dateStyle: "medium" }), timeStyle: "short" });
+}

@@ -1,0 +1,106 @@
+/** What the page says, in one language. */
+export interface Texts {
+  readonly language: string;
+  readonly asTheSystem: string;
+  readonly you: string;
+  readonly conversationWith: (name: string) => string;
+  readonly writeTo: (name: string) => string;
+  readonly messageTo: (name: string) => string;
+  readonly send: string;
+  readonly earlier: string;
+  readonly welcome: string;
+  readonly welcomeMore: (name: string) => string;
+  readonly isWorking: (name: string) => string;
+  // How a message fares.
+  readonly sending: string;
+  readonly recorded: string;
+  readonly queued: string;
+  readonly isOnIt: (name: string) => string;
+  readonly unanswered: string;
+  readonly notSent: (reason: string) => string;
+  readonly notTaken: (reason: string) => string;
+  // The line at the foot.
+  readonly connected: string;
+  readonly connecting: string;
+  readonly lost: string;
+  readonly relayOff: string;
+  readonly relayOn: string;
+  readonly daemon: (pid: number, since: string) => string;
+  readonly signedInAs: (name: string) => string;
+  readonly signedOut: string;
+  // What came from outside.
+  readonly openSettings: (section: string) => string;
+  readonly openLink: (url: string) => string;
+  readonly dismiss: string;
+  readonly outside: string;
+}
+
+const ENGLISH: Texts = {
+  language: "Language",
+  asTheSystem: "As the system",
+  you: "You",
+  conversationWith: (name) => `Conversation with ${name}`,
+  writeTo: (name) => `Write to ${name}`,
+  messageTo: (name) => `Message to ${name}`,
+  send: "Send",
+  earlier: "Show earlier messages",
+  welcome: "What shall we begin with?",
+  welcomeMore: (name) => `${name} reads what you write here, and answers.`,
+  isWorking: (name) => `${name} is working`,
+  sending: "Sending",
+  recorded: "Recorded",
+  queued: "Queued",
+  isOnIt: (name) => `${name} is on it`,
+  unanswered: "The work on this was cut off",
+  notSent: (reason) => `Not sent: ${reason}`,
+  notTaken: (reason) => `Nobody works on this: ${reason}`,
+  connected: "Connected",
+  connecting: "Connecting",
+  lost: "Connection lost, trying again",
+  relayOff: "Remote control is off",
+  relayOn: "Remote control is on",
+  daemon: (pid, since) => `Daemon ${pid}, since ${since}`,
+  signedInAs: (name) => `Signed in as ${name}`,
+  signedOut: "Signed out",
+  openSettings: (section) => `The settings "${section}" were asked for. This workbench has none yet.`,
+  openLink: (url) => `A link was opened: ${url}`,
+  dismiss: "Dismiss",
+  outside: "This is the inside of the desktop application. Start it with npm start.",
+};
+
+const CHINESE: Texts = {
+  language: "语言",
+  asTheSystem: "跟随系统",
+  you: "你",
+  conversationWith: (name) => `与 ${name} 的对话`,
+  writeTo: (name) => `写给 ${name}`,
+  messageTo: (name) => `给 ${name} 的消息`,
+  send: "发送",
+  earlier: "显示更早的消息",
+  welcome: "从哪里开始？",
+  welcomeMore: (name) => `${name} 会阅读你写的内容并回复。`,
+  isWorking: (name) => `${name} 正在工作`,
+  sending: "正在发送",
+  recorded: "已记录",
+  queued: "已排队",
+  isOnIt: (name) => `${name} 正在处理`,
+  unanswered: "处理被中断",
+  notSent: (reason) => `未发送：${reason}`,
+  notTaken: (reason) => `无人处理：${reason}`,
+  connected: "已连接",
+  connecting: "正在连接",
+  lost: "连接已断开，正在重试",
+  relayOff: "远程控制已关闭",
+  relayOn: "远程控制已开启",
+  daemon: (pid, since) => `后台进程 ${pid}，自 ${since}`,
+  signedInAs: (name) => `已登录：${name}`,
+  signedOut: "未登录",
+  openSettings: (section) => `请求打开设置“${section}”，此工作台暂无设置。`,
+  openLink: (url) => `打开了链接：${url}`,
+  dismiss: "关闭",
+  outside: "这是桌面应用的内部页面，请用 npm start 启动。",
+};
+
+export function textsFor(locale: string): Texts {
+  return /^zh\b/i.test(locale) ? CHINESE : ENGLISH;
+}

@@ -1,0 +1,210 @@
+/// <reference lib="dom" />
+import { DaemonLine } from "./daemon-line.ts";
+import type { DesktopBridge, RelayStatus } from "./desktop-bridge.ts";
+import { MessageLog, setText, shortTime } from "./message-log.ts";
+import { ignoreLostLine, Talk } from "./talk.ts";
+import { type Texts, textsFor } from "./texts.ts";
+
+/** The preference that holds the person's language; an empty one follows the system. */
+const LANGUAGE = "locale.override";
+
+/** The workbench page, from its title to the line at its foot. */
+export class Workbench {
+  readonly #desktop: DesktopBridge;
+  readonly #line: DaemonLine;
+  readonly #talk: Talk;
+  readonly #log = new MessageLog(element("messages"), element("welcome"));
+  #locale = navigator.language;
+  #connection: "connecting" | "connected" | "lost" = "connecting";
+  #relay: RelayStatus | null = null;
+  /** Who is signed in; null for nobody, undefined as long as it isn't known. */
+  #person: string | null | undefined;
+
+  constructor(desktop: DesktopBridge) {
+    this.#desktop = desktop;
+    this.#line = new DaemonLine({
+      connected: (bot) => {
+        this.#connection = "connected";
+        this.#talk.resume(bot).catch(ignoreLostLine);
+        void this.#lookAround();
+      },
+      lost: () => {
+        this.#connection = "lost";
+        this.#show();
+      },
+      notice: ({ method }) => {
+        if (method === "turn/started") this.#talk.turnStarted();
+        else this.#talk.turnCompleted().catch(ignoreLostLine);
+      },
+    });
+    this.#talk = new Talk(this.#line, () => this.#show());
+  }
+
+  async start(): Promise<void> {
+    this.#line.open();
+    this.#followColours();
+    this.#takeTexts();
+    element("earlier").addEventListener("click", () => this.#talk.showEarlier().catch(ignoreLostLine));
+    const language = element<HTMLSelectElement>("language");
+    language.addEventListener("change", () => this.#chooseLanguage(language.value));
+    language.value = await this.#chosenLanguage();
+    await this.#speak(language.value);
+    await this.#takeRequests();
+  }
+
+  /** Enter sends, with Shift it begins a line. */
+  #takeTexts(): void {
+    const form = element<HTMLFormElement>("write");
+    const field = element<HTMLTextAreaElement>("text");
+    const send = element<HTMLButtonElement>("send");
+    const enable = () => {
+      send.disabled = field.value.trim() === "";
+    };
+    field.addEventListener("input", enable);
+    field.addEventListener("keydown", (event) => {
+      // While a word is being composed, Enter belongs to that.
+      if (event.key !== "Enter" || event.shiftKey || event.isComposing) return;
+      event.preventDefault();
+      form.requestSubmit();
+    });
+    form.addEventListener("submit", (event) => {
+      event.preventDefault();
+      const text = writable(field.value).trim();
+      if (text === "") return;
+      field.value = "";
+      field.focus();
+      enable();
+      this.#talk.send(text).catch(ignoreLostLine);
+    });
+    enable();
+    field.focus();
+  }
+
+  // What came before the page was there, and what comes while it is.
+
+  async #takeRequests(): Promise<void> {
+    const { relay, navigation } = this.#desktop;
+    const openLink = (url: string) => this.#notify((texts) => texts.openLink(url));
+    const openSettings = (section: string) => this.#notify((texts) => texts.openSettings(section));
+    // The list holds what comes as an event too, so that is only the sign to read it.
+    const collectPairUrls = async () => {
+      for (const url of await relay.consumePairUrls()) openLink(url);
+    };
+    const collectHubUrls = async () => {
+      for (const url of await relay.consumeHubEnrollUrls()) openLink(url);
+    };
+    relay.onPairUrl(collectPairUrls);
+    relay.onHubEnrollUrl(collectHubUrls);
+    navigation.onOpenSettings(openSettings);
+    await Promise.all([collectPairUrls(), collectHubUrls()]);
+    const section = await navigation.consumePendingSettings();
+    if (section) openSettings(section);
+  }
+
+  #notify(text: (texts: Texts) => string): void {
+    const notice = document.createElement("p");
+    notice.className = "notice";
+    const dismiss = document.createElement("button");
+    dismiss.type = "button";
+    dismiss.textContent = this.#texts.dismiss;
+    dismiss.addEventListener("click", () => notice.remove());
+    notice.append(text(this.#texts), dismiss);
+    element("notices").append(notice);
+  }
+
+  // Language and colours
+
+  get #texts(): Texts {
+    return textsFor(this.#locale);
+  }
+
+  async #chosenLanguage(): Promise<string> {
+    const preference = await this.#desktop.uiPreferences.load(LANGUAGE);
+    return preference ? JSON.parse(preference.valueJson) : "";
+  }
+
+  async #chooseLanguage(language: string): Promise<void> {
+    const { uiPreferences, locale } = this.#desktop;
+    const revision = (await uiPreferences.load(LANGUAGE))?.revision ?? 0;
+    await uiPreferences.compareAndSet(LANGUAGE, revision, JSON.stringify(language));
+    await this.#speak(language);
+    await locale.setApplicationLocale(this.#locale);
+  }
+
+  async #speak(language: string): Promise<void> {
+    this.#locale = language || (await this.#desktop.locale.getSystemLocale());
+    document.documentElement.lang = this.#locale;
+    this.#show();
+  }
+
+  /** The window's frame and its first, empty moment look like the page. */
+  #followColours(): void {
+    const dark = matchMedia("(prefers-color-scheme: dark)");
+    const tell = () =>
+      this.#desktop.setWindowAppearance({ themeSource: "system", resolvedTheme: dark.matches ? "dark" : "light" });
+    dark.addEventListener("change", tell);
+    tell();
+  }
+
+  // What is shown
+
+  #show(): void {
+    const texts = this.#texts;
+    const name = this.#talk.botName;
+    const messages = this.#talk.shown(texts);
+    this.#log.show(messages, this.#locale);
+    setText(element("name"), name || "Quillmoor");
+    setText(element("send"), texts.send);
+    setText(element("earlier"), texts.earlier);
+    element("earlier").hidden = !this.#talk.hasEarlier;
+    element("messages").ariaLabel = texts.conversationWith(name);
+    element("text").ariaLabel = texts.messageTo(name);
+    element<HTMLTextAreaElement>("text").placeholder = texts.writeTo(name);
+    element("language").ariaLabel = texts.language;
+    setText(element("language").querySelector("option")!, texts.asTheSystem);
+
+    const welcome = element("welcome");
+    welcome.hidden = name === "" || messages.length > 0;
+    setText(welcome.querySelector("b")!, texts.welcome);
+    setText(welcome.querySelector("span")!, texts.welcomeMore(name));
+    element("working").hidden = !this.#talk.isWorking;
+    setText(element("working"), texts.isWorking(name));
+    this.#showFoot(texts);
+  }
+
+  #showFoot(texts: Texts): void {
+    const { kind, versions } = this.#desktop;
+    element("connection").classList.toggle("lost", this.#connection !== "connected");
+    setText(element("connection"), texts[this.#connection]);
+    if (this.#relay) {
+      const { enrolled, daemonProcessId, daemonStartedAt } = this.#relay;
+      setText(element("relay"), enrolled ? texts.relayOn : texts.relayOff);
+      setText(element("daemon"), texts.daemon(daemonProcessId, shortTime(daemonStartedAt, this.#locale)));
+    }
+    if (this.#person !== undefined) {
+      setText(element("account"), this.#person === null ? texts.signedOut : texts.signedInAs(this.#person));
+    }
+    setText(element("runtime"), `${kind} ${versions[kind]}`);
+  }
+
+  /** Which daemon this is, and whether it knows the person. */
+  async #lookAround(): Promise<void> {
+    const [relay, session] = await Promise.allSettled([
+      this.#desktop.relay.invoke("status"),
+      fetch("/__quillmoor_account/session"),
+    ]);
+    if (relay.status === "fulfilled") this.#relay = relay.value;
+    const isSignedIn = session.status === "fulfilled" && session.value.ok;
+    this.#person = isSignedIn ? (await session.value.json()).displayName : null;
+    this.#show();
+  }
+}
+
+function element<Type extends HTMLElement = HTMLElement>(id: string): Type {
+  return document.getElementById(id) as Type;
+}
+
+/** Without the control characters that a paste may bring along, and that no message may hold. */
+function writable(text: string): string {
+  return text.replaceAll(/[\u0000-\u0008\u000b\u000c\u000e-\u001f]/g, "");
+}

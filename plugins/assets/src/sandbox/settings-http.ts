@@ -2,6 +2,7 @@ import type { IncomingMessage, ServerResponse } from "node:http";
 import { WorkerOwnerFatal } from "@quillmoor/worker-owner/protocol";
 import { SandboxConfigurationError } from "../sandbox-configuration-error.ts";
 import type { SandboxConfigurationsSnapshot } from "./configurations-snapshot.ts";
+import type { SandboxConfigurations } from "./sandbox-configurations.ts";
 
 /** Whose settings a request may see and change. */
 export interface SandboxHandlerContext {
@@ -10,16 +11,6 @@ export interface SandboxHandlerContext {
   current(): boolean;
   allowCustomEndpoints(): boolean;
   canManagePlatform?(): boolean;
-}
-
-export interface SandboxSettings {
-  snapshot(scope: string, allowCustomEndpoints: boolean, canManagePlatform: boolean): SandboxConfigurationsSnapshot;
-  update(
-    scope: string,
-    action: unknown,
-    allowCustomEndpoints: boolean,
-    canManagePlatform: boolean,
-  ): SandboxConfigurationsSnapshot;
 }
 
 const MAX_BODY_BYTES = 16_384;
@@ -33,7 +24,7 @@ const HEADERS = {
 
 /** Serves the settings page: GET gives the snapshot, and POST applies one action to it. */
 export async function handleSettingsRequest(
-  settings: SandboxSettings,
+  settings: SandboxConfigurations,
   request: IncomingMessage,
   response: ServerResponse,
   context: SandboxHandlerContext,
@@ -52,7 +43,7 @@ function reply(response: ServerResponse, status: number, body: object): void {
 }
 
 async function answer(
-  settings: SandboxSettings,
+  settings: SandboxConfigurations,
   request: IncomingMessage,
   context: SandboxHandlerContext,
 ): Promise<SandboxConfigurationsSnapshot> {

@@ -34,7 +34,11 @@ export class CrewContact extends SqlAccess {
     if (!this.hasSpaces || !PHONEBOOK_ACTIONS.includes(action) || targetActorId === context.actorId) return null;
     const caller = this.#actors.get(context.actorId);
     if (!caller) return null;
-    if (caller.kind === "human") return this.#shareOpenSpace(caller.id, targetActorId) || null;
+    if (caller.kind === "human") {
+      // A person who was granted it needs no space for it, and that is told much sooner.
+      const isGranted = this.#actors.can(context, targetActorId, action);
+      return isGranted || this.#shareOpenSpace(caller.id, targetActorId) || null;
+    }
     const spaceId = this.botSpace(caller.id);
     if (spaceId === null) return null;
     return this.#role(spaceId, targetActorId) !== null && this.#actors.can(context, targetActorId, action);

@@ -3,8 +3,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, test } from "node:test";
-import { setTimeout as pause } from "node:timers/promises";
+import { afterEach, beforeEach, type TestContext, test } from "node:test";
 import { sha256Hex } from "@quillmoor/encoding/digests";
 import { type DaemonClientOptions, QuillmoorDaemonClientManager } from "./daemon-client-manager.ts";
 import type { DaemonJsonLineChannel } from "./daemon-json-line-channel.ts";
@@ -73,6 +72,18 @@ async function daemon(more: Partial<DaemonServerOptions> = {}): Promise<DaemonSe
   return server;
 }
 
+/** A daemon that is on its way out, and hangs up on everybody. */
+async function closingDaemon() {
+  const closing = { hangUps: 0, close: () => server.close() };
+  const server = createServer((socket) => {
+    closing.hangUps += 1;
+    socket.destroy();
+  });
+  open.push(closing);
+  await new Promise<void>((resolve) => server.listen(endpoint, resolve));
+  return closing;
+}
+
 /** The process ids of all daemons that were started here, oldest first. */
 function startedDaemons(): number[] {
   try {
@@ -92,7 +103,13 @@ function endProcess(pid: number): void {
 }
 
 async function until(condition: () => boolean): Promise<void> {
-  while (!condition()) await pause(5);
+  while (!condition()) await new Promise(setImmediate);
+}
+
+/** Time passes only when the test says so. */
+function mockTimers(context: TestContext): void {
+  const apis = ["setTimeout", "AbortSignal.timeout"] as "setTimeout"[];
+  context.mock.timers.enable({ apis });
 }
 
 function isRunning(pid: number): boolean {
@@ -126,11 +143,13 @@ test("a daemon that died is back with the next request", async () => {
 });
 
 test("a daemon that is just closing is waited for, and another follows it", async () => {
-  writeEntry({ closeMs: 300 });
-  const client = await manager();
-  await client.ensureStarted();
-  await Promise.all([client.shutdown(), manager().then((next) => next.ensureStarted())]);
-  assert.ok(startedDaemons().length <= 2);
+  const old = await closingDaemon();
+  const starting = (await manager()).ensureStarted();
+  await until(() => old.hangUps > 1);
+  assert.deepEqual(startedDaemons(), []);
+  old.close();
+  await starting;
+  assert.equal(startedDaemons().length, 1);
 });
 
 test("when the daemon's file is replaced, the next daemon is started from it and stays", async () => {
@@ -161,6 +180,19 @@ test("a daemon that is still starting is ended with the desktop", async () => {
   await until(() => !isRunning(startedDaemons()[0]!));
 });
 
+test("a daemon that is slow to start gets no other beside it", async (context) => {
+  writeEntry({ startMs: 500 });
+  const client = await manager();
+  mockTimers(context);
+  const tooLate = assert.rejects(client.ensureStarted(), /did not become ready: connect ENOENT.*quillmoor-daemon\.log/);
+  await until(() => startedDaemons().length === 1);
+  context.mock.timers.tick(12_000);
+  await tooLate;
+  context.mock.timers.reset();
+  await client.ensureStarted();
+  assert.equal(startedDaemons().length, 1);
+});
+
 test("a missing program fails the start", async () => {
   const client = await manager({ executable: join(directory, "moved-away") });
   await assert.rejects(client.ensureStarted(), { code: "ENOENT" });
@@ -178,8 +210,7 @@ test("a daemon that refuses us is neither replaced nor started again", async () 
 
 test("waiting for a daemon ends", async (context) => {
   const client = await manager();
-  const apis = ["setTimeout", "AbortSignal.timeout"] as "setTimeout"[];
-  context.mock.timers.enable({ apis });
+  mockTimers(context);
   const silent = await daemon({ silent: true });
   const starting = assert.rejects(client.ensureStarted(), /cannot be adopted: Timed out connecting to Quillmoor/);
   while (silent.connections === 0) await new Promise(setImmediate);
@@ -187,19 +218,14 @@ test("waiting for a daemon ends", async (context) => {
   await starting;
   await silent.close();
 
-  let hangUps = 0;
-  const closing = createServer((socket) => {
-    hangUps += 1;
-    socket.destroy();
-  }).listen(endpoint);
-  open.push(closing);
+  const closing = await closingDaemon();
   const adopting = assert.rejects(client.ensureStarted(), /cannot be adopted/).then(() => "ended");
   const tick = async () => {
     await new Promise(setImmediate);
     context.mock.timers.tick(10);
   };
   while ((await Promise.race([adopting, tick()])) !== "ended");
-  assert.ok(hangUps > 1);
+  assert.ok(closing.hangUps > 1);
 });
 
 /** Frames as a daemon would send them, whatever the desktop asks. */

@@ -8,22 +8,17 @@ import { DaemonServer } from "./daemon-server.ts";
 
 export interface Behaviour {
   readonly startMs?: number;
-  readonly closeMs?: number;
 }
 
-export async function runDaemon({ startMs = 0, closeMs = 0 }: Behaviour = {}): Promise<void> {
+export async function runDaemon({ startMs = 0 }: Behaviour = {}): Promise<void> {
   const { values } = parseArgs({ options: { endpoint: { type: "string" } }, strict: false });
   const daemonFingerprint = sha256Hex(readFileSync(process.argv[1]!));
   console.log(`started ${process.pid}`);
   await pause(startMs);
-  const server = new DaemonServer({
+  const server: DaemonServer = new DaemonServer({
     authToken: process.env.QUILLMOOR_DAEMON_AUTH_TOKEN!,
     daemonFingerprint,
-    async stop() {
-      server.turnAway();
-      await pause(closeMs);
-      await server.close();
-    },
+    stop: () => void server.close(),
   });
   // A daemon that was killed leaves its socket behind.
   rmSync(values.endpoint as string, { force: true });

@@ -4,6 +4,7 @@ import { fileURLToPath } from "node:url";
 import { pageScript } from "@quillmoor/desktop-runtime/page-script";
 import { sha256Hex } from "@quillmoor/encoding/digests";
 import { readFileIfPresent, replacePrivateFile } from "@quillmoor/private-files/private-files";
+import type { DaemonBehaviour } from "./daemon/stand-in-daemon.ts";
 
 /** What the desktop needs of the programs outside it. */
 export interface DesktopFiles {
@@ -17,10 +18,10 @@ const ROOT = fileURLToPath(new URL("../../", import.meta.url));
 const PAGE = new URL("./workbench/workbench.page.ts", import.meta.url);
 
 /** Writes the daemon's entry file and the workbench page, each only when it has changed. */
-export function writeDesktopFiles(directory: string = join(ROOT, "dist")): DesktopFiles {
+export function writeDesktopFiles(directory: string = join(ROOT, "dist"), behaviour?: DaemonBehaviour): DesktopFiles {
   const daemonEntry = join(directory, "quillmoor-daemon.mjs");
   const rendererRoot = join(directory, "workbench");
-  replaceIfChanged(daemonEntry, daemonEntryText());
+  replaceIfChanged(daemonEntry, daemonEntryText(behaviour));
   replaceIfChanged(join(rendererRoot, "workbench.js"), pageScript(PAGE, "workbench"));
   for (const name of ["index.html", "workbench.css"]) {
     replaceIfChanged(join(rendererRoot, name), readFileSync(new URL(name, PAGE), "utf8"));
@@ -32,9 +33,12 @@ export function writeDesktopFiles(directory: string = join(ROOT, "dist")): Deskt
  * The desktop knows its daemon by the digest of this file. So the file tells of every source: else people would edit
  * code and go on talking to the process from before.
  */
-function daemonEntryText(): string {
+function daemonEntryText(behaviour: DaemonBehaviour = {}): string {
   const main = new URL("./daemon/main.ts", import.meta.url).href;
-  return `// Sources ${sourcesDigest()}\nimport { runDaemon } from ${JSON.stringify(main)};\nawait runDaemon();\n`;
+  return `// Sources ${sourcesDigest()}
+import { runDaemon } from ${JSON.stringify(main)};
+await runDaemon(${JSON.stringify(behaviour)});
+`;
 }
 
 function sourcesDigest(): string {

@@ -152,6 +152,13 @@ test("a daemon that is just closing is waited for, and another follows it", asyn
   assert.equal(startedDaemons().length, 1);
 });
 
+test("a request outlives the daemon that was found for it", async () => {
+  const old: DaemonServer = await daemon({ serve: () => void old.close() });
+  const connection = await (await manager()).connectAppHost("page");
+  connection.close();
+  assert.equal(startedDaemons().length, 1);
+});
+
 test("when the daemon's file is replaced, the next daemon is started from it and stays", async () => {
   const client = await manager();
   await client.ensureStarted();

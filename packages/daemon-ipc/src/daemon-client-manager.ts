@@ -81,8 +81,7 @@ export class QuillmoorDaemonClientManager {
 
   /** Makes the desktop the host of the account service's windows. */
   async attachAccount(origin: string, openRemote: OpenRemote): Promise<DaemonAccountAttachment> {
-    await this.ensureStarted();
-    const { channel } = await this.#open("control", `account:${process.pid}`);
+    const { channel } = await this.#reach("control", `account:${process.pid}`);
     try {
       const attached = await exchange(channel, {
         ask: () => channel.send({ type: "account/attach", origin } satisfies AccountAttachFrame),
@@ -103,9 +102,8 @@ export class QuillmoorDaemonClientManager {
 
   /** Has the daemon run one action of remote control, and answers its result. */
   async requestRelay(action: string, payload?: unknown): Promise<unknown> {
-    await this.ensureStarted();
     const id = bytesToHex(randomBytes(8));
-    const { channel } = await this.#open("control", `relay:${process.pid}:${id}`);
+    const { channel } = await this.#reach("control", `relay:${process.pid}:${id}`);
     try {
       const response = await exchange(channel, {
         ask: () => channel.send({ type: "relay/request", id, action, payload } satisfies RelayRequestFrame),
@@ -126,9 +124,7 @@ export class QuillmoorDaemonClientManager {
 
   /** Opens a page's conversation with the daemon, for the person who is signed in. */
   async connectAppHost(connectionId: string): Promise<DaemonAppHostConnection> {
-    await this.ensureStarted();
-    this.#refuseWhenShuttingDown();
-    return new DaemonAppHostConnection(await this.#open("app-host", connectionId));
+    return new DaemonAppHostConnection(await this.#reach("app-host", connectionId));
   }
 
   /** Ends the daemon, also one that is still starting. Never fails, and starts none. */
@@ -150,6 +146,19 @@ export class QuillmoorDaemonClientManager {
     } catch {
       // Nobody there to be stopped, or somebody who doesn't listen to us.
     }
+  }
+
+  /** Finds or starts a daemon and connects to it, once more if that one has just left. */
+  async #reach(role: DaemonConnectionRole, connectionId: string): Promise<ConnectedDaemonChannel> {
+    await this.ensureStarted();
+    try {
+      this.#refuseWhenShuttingDown();
+      return await this.#open(role, connectionId);
+    } catch (error) {
+      if (!isNobodyThere(error)) throw error;
+    }
+    await this.ensureStarted();
+    return this.#open(role, connectionId);
   }
 
   async #probeOrStart(): Promise<void> {
@@ -235,7 +244,7 @@ export class QuillmoorDaemonClientManager {
       try {
         return await this.#probe();
       } catch (error) {
-        if (!isDaemonEndpointUnavailable(error) && !(error instanceof DaemonNotThereYetError)) {
+        if (!isNobodyThere(error)) {
           throw caused("The Quillmoor Daemon endpoint became reachable but failed its handshake", error);
         }
         last = error;
@@ -319,6 +328,11 @@ function fingerprintOf(daemonEntry: string): string | null {
   } catch {
     return null;
   }
+}
+
+/** Whether a connection failed because a daemon has gone, or hasn't come yet. */
+function isNobodyThere(error: unknown): boolean {
+  return isDaemonEndpointUnavailable(error) || error instanceof DaemonNotThereYetError;
 }
 
 function caused(what: string, cause: unknown): Error {

@@ -1,37 +1,42 @@
 import assert from "node:assert/strict";
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, rmSync } from "node:fs";
 import { request } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, test } from "node:test";
 import type { ChannelSyncPage } from "@quillmoor/access-control/channels/channel-records";
 import { QuillmoorDaemonClientManager } from "@quillmoor/daemon-ipc/daemon-client-manager";
+import { writeDesktopFiles } from "../desktop-files.ts";
 import type { HostAnswer, HostNotice } from "../workbench/host-messages.ts";
 
 const directory = mkdtempSync(join(tmpdir(), "qm-daemon-"));
-const daemonEntry = join(directory, "entry.mjs");
-const main = new URL("./main.ts", import.meta.url).href;
-writeFileSync(daemonEntry, `import { runDaemon } from ${JSON.stringify(main)};\nawait runDaemon();\n`);
-
-let humanSession: string | undefined;
-const manager = await QuillmoorDaemonClientManager.open({
-  executable: process.execPath,
-  daemonEntry,
-  endpoint: join(directory, "d.sock"),
-  tokenPath: join(directory, "token"),
-  runtimeDirectory: directory,
-  humanAccountDirectory: join(directory, "human-account"),
-  zivExecutable: "ziv",
-  dataDirectory: directory,
-  codexExecutable: "codex",
-  codexDataDirectory: directory,
-  nativeCodexHomeDirectory: directory,
-  createHumanSession: async () => humanSession,
-});
+const { daemonEntry } = writeDesktopFiles(directory, { closeMs: 300 });
+const managers: QuillmoorDaemonClientManager[] = [];
 after(async () => {
-  await manager.shutdown();
+  await Promise.all(managers.map((manager) => manager.shutdown()));
   rmSync(directory, { recursive: true });
 });
+
+let humanSession: string | undefined;
+async function openManager(): Promise<QuillmoorDaemonClientManager> {
+  const manager = await QuillmoorDaemonClientManager.open({
+    executable: process.execPath,
+    daemonEntry,
+    endpoint: join(directory, "d.sock"),
+    tokenPath: join(directory, "token"),
+    runtimeDirectory: directory,
+    humanAccountDirectory: join(directory, "human-account"),
+    zivExecutable: "ziv",
+    dataDirectory: directory,
+    codexExecutable: "codex",
+    codexDataDirectory: directory,
+    nativeCodexHomeDirectory: directory,
+    createHumanSession: async () => humanSession,
+  });
+  managers.push(manager);
+  return manager;
+}
+const manager = await openManager();
 
 /** Talks to the daemon as the workbench page does. */
 async function openPage() {
@@ -111,4 +116,15 @@ test("remote control is off, and says so", async () => {
   assert.equal(status.enrolled, false);
   assert.notEqual(status.daemonProcessId, process.pid);
   await assert.rejects(manager.requestRelay("enable"), { message: "This daemon has no relay" });
+});
+
+test("whoever asks while the daemon closes gets the next one", async () => {
+  const before = (await manager.requestRelay("status")) as { daemonProcessId: number };
+  const next = await openManager();
+  const closing = manager.shutdown();
+  let answer = before;
+  while (answer.daemonProcessId === before.daemonProcessId) {
+    answer = (await next.requestRelay("status")) as { daemonProcessId: number };
+  }
+  await closing;
 });

@@ -47,8 +47,11 @@ export class Workbench {
     element("earlier").addEventListener("click", () => this.#talk.showEarlier().catch(ignoreLostLine));
     const language = element<HTMLSelectElement>("language");
     language.addEventListener("change", () => this.#chooseLanguage(language.value));
-    language.value = await this.#chosenLanguage();
-    await this.#speak(language.value);
+    const chosen = await this.#chosenLanguage();
+    language.value = chosen;
+    // Somebody may have chosen another one elsewhere.
+    if (language.selectedIndex === -1) language.add(new Option(chosen, chosen, true, true));
+    await this.#speak(chosen);
     await this.#takeRequests();
   }
 
@@ -174,7 +177,7 @@ export class Workbench {
 
   #showFoot(texts: Texts): void {
     const { kind, versions } = this.#desktop;
-    element("connection").classList.toggle("lost", this.#connection !== "connected");
+    element("connection").className = `state ${this.#connection}`;
     setText(element("connection"), texts[this.#connection]);
     if (this.#relay) {
       const { enrolled, daemonProcessId, daemonStartedAt } = this.#relay;

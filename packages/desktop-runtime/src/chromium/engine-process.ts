@@ -93,10 +93,10 @@ export class EngineProcess {
   /** Opens one more window: the engine that has the directory takes the request over. */
   async openWindow(address: string): Promise<void> {
     const { directory, name } = this.options;
-    const launch = spawn(this.executable, [`--user-data-dir=${directory}`, `--class=${name}`, `--app=${address}`], {
-      stdio: "ignore",
-    });
-    await once(launch, "exit");
+    const options = [`--user-data-dir=${directory}`, `--class=${name}`, `--app=${address}`, ...unboxedForRoot()];
+    const launch = spawn(this.executable, options, { stdio: "ignore" });
+    const [code] = await once(launch, "exit");
+    if (code !== 0) throw new Error(`Chromium opened no window (${code})`);
   }
 
   #kill(): void {
@@ -140,8 +140,13 @@ function engineArguments({ directory, name, headless, portBoundCookies }: Engine
     `--enable-features=MessagePortCloseEvent${portBoundCookies ? ",EnablePortBoundCookies" : ""}`,
     ...(headless ? ["--headless=new"] : []),
     ...(headless && plainUserAgent !== undefined ? [`--user-agent=${plainUserAgent}`] : []),
-    ...(process.getuid?.() === 0 ? ["--no-sandbox"] : []),
+    ...unboxedForRoot(),
   ];
+}
+
+/** Root gets no engine with a sandbox. */
+function unboxedForRoot(): string[] {
+  return process.getuid?.() === 0 ? ["--no-sandbox"] : [];
 }
 
 /** Zoom is kept for each host, and every start begins without any. */

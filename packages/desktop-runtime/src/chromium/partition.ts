@@ -8,6 +8,8 @@ import type { EngineOptions } from "./engine-process.ts";
 import type { EnginePage } from "./page.ts";
 
 const COOKIE_CHECK_MS = 500;
+/** An engine that nobody needs ends after this: most of who ask for one ask again at once. */
+const IDLE_MS = 2000;
 
 /** A place of its own for cookies and storage: one engine, which runs while somebody needs it. */
 export class EnginePartition implements Partition {
@@ -19,6 +21,7 @@ export class EnginePartition implements Partition {
   readonly #pages = new Set<EnginePage>();
   /** Whoever needs the engine: pages, calls that are under way, listeners. */
   #holders = 0;
+  #idle: NodeJS.Timeout | undefined;
   #engine: Promise<Engine> | null = null;
   #ended: Promise<void> = Promise.resolve();
   /** Cookies that no engine writes down; the next one gets them. */
@@ -44,16 +47,18 @@ export class EnginePartition implements Partition {
   /** Keeps the engine until the function that it gives is called. */
   hold(page?: EnginePage): () => void {
     this.#holders++;
+    clearTimeout(this.#idle);
     if (page !== undefined) this.#pages.add(page);
     return () => {
       this.#holders--;
       if (page !== undefined) this.#pages.delete(page);
-      if (this.#holders === 0) void this.end();
+      if (this.#holders === 0) this.#idle = setTimeout(() => void this.end(), IDLE_MS);
     };
   }
 
   /** Lets the engine save everything and end. */
   end(): Promise<void> {
+    clearTimeout(this.#idle);
     const engine = this.#engine;
     this.#engine = null;
     if (engine !== null) this.#ended = this.#end(engine);

@@ -113,7 +113,7 @@ export function contractSuite(name: string, start: () => SuiteSubject | Promise<
     });
 
     describe("a port", () => {
-      /** The desktop's end of a port, and what the page got on its own: `got`, and `closed` when that end has closed. */
+      /** The desktop's end of a port, and what the page got on its own: `got`, and `ended` when that end has closed. */
       async function connect(page: Page): Promise<Port> {
         const channel = `connect-${page.id}-${Math.random()}`;
         const arrived = new Promise<Port>((resolve) => {
@@ -125,7 +125,7 @@ export function contractSuite(name: string, start: () => SuiteSubject | Promise<
              globalThis.port = port1;
              globalThis.got = [];
              port1.onmessage = ({ data }) => got.push(data);
-             globalThis.closed = new Promise((resolve) => port1.addEventListener("close", () => resolve(true)));
+             globalThis.ended = new Promise((resolve) => port1.addEventListener("close", () => resolve(true)));
              desktop.post("${channel}", null, [port2]); } 0`,
         );
         return arrived;
@@ -147,7 +147,7 @@ export function contractSuite(name: string, start: () => SuiteSubject | Promise<
         port.on("closed", () => (closed = true));
         for (const number of numbers) port.post(number);
         port.close();
-        assert.deepEqual(await run(page, "closed.then(() => got)"), numbers);
+        assert.deepEqual(await run(page, "ended.then(() => got)"), numbers);
         assert.equal(closed, false, "who closes a port isn't told of it");
       });
 

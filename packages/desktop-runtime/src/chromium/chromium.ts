@@ -7,6 +7,7 @@ import type { AppWindow, WindowOptions } from "../contract/window.ts";
 import { Emitter } from "../emitter.ts";
 import { hasDisplay } from "../linux/programs.ts";
 import { partitionDirectory } from "../partition-directory.ts";
+import { allowGuests } from "./guests.ts";
 import type { PageDocument } from "./page-document.ts";
 import { EnginePartition } from "./partition.ts";
 import { Theme } from "./theme.ts";
@@ -21,7 +22,7 @@ interface Answer {
 export class Chromium extends Emitter<Pick<RuntimeEvents, "windowBlur">> {
   readonly bridge = new BridgeChannels();
   readonly #name: string;
-  readonly #theme = new Theme();
+  readonly theme = new Theme();
   readonly #windows = new Set<EngineWindow>();
   readonly #partitions = new Map<string, EnginePartition>();
   #profile: string | null = null;
@@ -63,9 +64,10 @@ export class Chromium extends Emitter<Pick<RuntimeEvents, "windowBlur">> {
     const window = new EngineWindow(options, {
       partition: partition as EnginePartition,
       bridge: bridgeScript === undefined ? null : { channels: this.bridge, script: bridgeScript },
-      theme: this.#theme,
+      theme: this.theme,
       blurred: () => this.emit("windowBlur"),
     });
+    if (bridgeScript !== undefined) allowGuests(window.page, this);
     this.#windows.add(window);
     window.on("closed", () => this.#windows.delete(window));
     return window;
@@ -79,7 +81,7 @@ export class Chromium extends Emitter<Pick<RuntimeEvents, "windowBlur">> {
   }
 
   setThemeSource(source: "system" | "light" | "dark"): void {
-    this.#theme.setSource(source);
+    this.theme.setSource(source);
   }
 
   /** Over the window's page, or in a small window of its own: a page without a bridge shows what others have made. */

@@ -70,9 +70,16 @@ export class PageNavigation implements PageGuard {
     await load.promise;
   }
 
-  reload(session: Session): void {
-    this.#want(this.url);
-    session.send("Page.reload").catch(() => {}); // The page is gone, and tells of it by itself.
+  /** Through the history as the page itself could go, or to the same address again. */
+  async go(session: Session, where: "back" | "forward" | "reload"): Promise<void> {
+    if (where === "reload") {
+      this.#want(this.url);
+      await session.send("Page.reload");
+      return;
+    }
+    const { currentIndex, entries } = await session.send("Page.getNavigationHistory");
+    const entry = entries[currentIndex + (where === "back" ? -1 : 1)];
+    if (entry !== undefined) await session.send("Page.navigateToHistoryEntry", { entryId: entry.id });
   }
 
   fail(why: string): void {

@@ -1,3 +1,4 @@
+import type { Protocol } from "devtools-protocol";
 import type { BridgeChannels } from "../bridge-channels.ts";
 import type { Page, PageEvents } from "../contract/page.ts";
 import type { AppWindow } from "../contract/window.ts";
@@ -16,6 +17,8 @@ export interface PageParts {
   partition: EnginePartition;
   bridge: { channels: BridgeChannels; script: string } | null;
   theme: Theme;
+  /** Puts a question of the page itself to the person. Where nobody would see it, it is cancelled. */
+  ask: ((dialog: Protocol.Page.JavascriptDialogOpeningEvent) => Promise<boolean>) | null;
 }
 
 interface OwnEvents {
@@ -25,6 +28,7 @@ interface OwnEvents {
   document(document: PageDocument): void;
   /** The close button was pressed. */
   closeRequest(): boolean;
+  throttlingChange(): void;
 }
 
 let lastId = 0;
@@ -37,18 +41,21 @@ export class EnginePage extends Emitter<PageEvents & OwnEvents> implements Page 
   /** Fails when there is no engine; `load` then tells. */
   session: Promise<Session>;
   destroyed = false;
-  backgroundThrottling = true;
+  /** Whether the element that shows this page is the active one. */
+  active = false;
   readonly #parts: PageParts;
   readonly #navigation = new PageNavigation(this);
   readonly #documents: PageDocuments;
   readonly #release: () => void;
+  #throttled = true;
 
   constructor(parts: PageParts) {
     super();
     this.#parts = parts;
     this.window = parts.window;
     this.partition = parts.partition;
-    this.#documents = new PageDocuments({ window: parts.window !== null, bridge: parts.bridge !== null });
+    const isWindow = parts.window !== null;
+    this.#documents = new PageDocuments({ window: isWindow, bridge: parts.bridge !== null, guest: !isWindow });
     this.#documents.on("document", (document) => {
       answerPermissions(this, document);
       if (parts.bridge !== null) bridgeDocument(this, document, parts.bridge.channels);
@@ -63,7 +70,16 @@ export class EnginePage extends Emitter<PageEvents & OwnEvents> implements Page 
   }
 
   get focused(): boolean {
-    return this.window?.focused ?? false;
+    return this.window?.focused ?? this.active;
+  }
+
+  get backgroundThrottling(): boolean {
+    return this.#throttled;
+  }
+
+  set backgroundThrottling(throttled: boolean) {
+    this.#throttled = throttled;
+    this.emit("throttlingChange");
   }
 
   get hasBridge(): boolean {
@@ -85,10 +101,11 @@ export class EnginePage extends Emitter<PageEvents & OwnEvents> implements Page 
   }
 
   reload(): void {
-    this.session.then(
-      (session) => this.#navigation.reload(session),
-      () => {}, // There is no page to reload.
-    );
+    this.go("reload");
+  }
+
+  go(where: "back" | "forward" | "reload"): void {
+    this.session.then((session) => this.#navigation.go(session, where)).catch(() => {}); // There is no page that could go anywhere.
   }
 
   send(channel: string, value?: unknown): void {
@@ -132,10 +149,12 @@ export class EnginePage extends Emitter<PageEvents & OwnEvents> implements Page 
       this.#navigation.fail("The page is gone");
       if (!this.partition.clearing) this.#end();
     });
-    session.on("Page.javascriptDialogOpening", ({ type }) => {
+    session.on("Page.javascriptDialogOpening", async (dialog) => {
+      let accept: boolean;
+      if (dialog.type === "beforeunload") accept = this.#navigation.leaving || !this.emit("closeRequest");
       // In a real window, Chromium asks the person itself.
-      if (type !== "beforeunload" && !engine.process.options.headless) return;
-      const accept = type === "beforeunload" && (this.#navigation.leaving || !this.emit("closeRequest"));
+      else if (!engine.process.options.headless) return;
+      else accept = (await this.#parts.ask?.(dialog)) ?? false;
       session.send("Page.handleJavaScriptDialog", { accept }).catch(() => {});
     });
     await Promise.all([

@@ -5,12 +5,16 @@ import { MAY_EVENT, PERMISSION_EVENT } from "./page-events.ts";
 import { listenToPage } from "./relay/bridge.ts";
 import { copyForDesktop } from "./relay/clipboard.ts";
 import { showDialogs } from "./relay/dialogs.ts";
+import { serveAsGuest } from "./relay/guest-page.ts";
+import { showGuests } from "./relay/guests.ts";
 import { hearDesktop, onDesktop, tellDesktop } from "./relay/line.ts";
 
 export interface RelayOptions {
   /** The page of a window, whose close button asks the desktop. */
   window: boolean;
   bridge: boolean;
+  /** A page that is drawn into another one. */
+  guest: boolean;
 }
 
 declare const quillmoorRelay: RelayOptions;
@@ -24,8 +28,12 @@ if (self === top) {
   showDialogs();
   copyForDesktop();
   if (quillmoorRelay.window) addEventListener("beforeunload", (event) => event.preventDefault());
-  if (quillmoorRelay.bridge) listenToPage();
+  if (quillmoorRelay.bridge) {
+    listenToPage();
+    showGuests();
+  }
 }
+if (quillmoorRelay.guest) serveAsGuest();
 
 function reportLook(): void {
   const report = () =>

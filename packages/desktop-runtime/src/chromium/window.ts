@@ -1,14 +1,12 @@
-import type { Protocol } from "devtools-protocol";
 import type { Point, Rect, Size } from "../contract/geometry.ts";
 import type { AppWindow, WindowEvents, WindowOptions } from "../contract/window.ts";
 import { Emitter } from "../emitter.ts";
 import { EnginePage, type PageParts } from "./page.ts";
 import type { Session } from "./pipe-client.ts";
 import type { Menu } from "./relay/dialogs.ts";
+import { type Bounds, readBounds, setBounds } from "./window-bounds.ts";
 
-type Bounds = Protocol.Browser.Bounds;
-
-export interface WindowParts extends Omit<PageParts, "window"> {
+export interface WindowParts extends Omit<PageParts, "window" | "ask"> {
   /** The window has lost the focus. */
   blurred(): void;
 }
@@ -41,7 +39,7 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
     this.#content = { width, height };
     this.#bounds = { left: x, top: y, width, height, windowState: "normal" };
     this.#reading = this.#bounds;
-    this.page = new EnginePage({ ...parts, window: this });
+    this.page = new EnginePage({ ...parts, window: this, ask: null });
     this.page.on("opened", (session) => void this.#furnish(session).catch(ignoreGone));
     this.page.on("closeRequest", () => this.emit("closeRequest"));
     this.page.on("destroyed", () => this.#end());
@@ -191,15 +189,6 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
     if (blurred) this.#blurred();
     this.emit("closed");
   }
-}
-
-async function readBounds(session: Session): Promise<Bounds> {
-  return (await session.parent!.send("Browser.getWindowForTarget", { targetId: session.targetId! })).bounds;
-}
-
-async function setBounds(session: Session, bounds: Bounds): Promise<void> {
-  const { windowId } = await session.parent!.send("Browser.getWindowForTarget", { targetId: session.targetId! });
-  await session.parent!.send("Browser.setWindowBounds", { windowId, bounds });
 }
 
 async function setTitle(session: Session, title: string): Promise<void> {

@@ -14,6 +14,13 @@ export async function testEngine(): Promise<string> {
   return join(directory, "bin");
 }
 
+/** From now on, this process finds no other engine, and no display to open windows on. */
+export async function useTestEngine(): Promise<void> {
+  process.env.PATH = `${await testEngine()}:${process.env.PATH}`;
+  delete process.env.DISPLAY;
+  delete process.env.WAYLAND_DISPLAY;
+}
+
 function packageVersion(): string {
   const manifest = new URL("../package.json", import.meta.resolve("@sparticuz/chromium"));
   return (JSON.parse(readFileSync(manifest, "utf8")) as { version: string }).version;

@@ -1,0 +1,142 @@
+import type { Protocol } from "devtools-protocol";
+import type { Question } from "../contract/runtime.ts";
+import type { AppWindow } from "../contract/window.ts";
+import { EnginePage } from "./page.ts";
+import type { PageDocument } from "./page-document.ts";
+import type { EnginePartition } from "./partition.ts";
+import type { Session } from "./pipe-client.ts";
+import type { GuestInput, GuestLook } from "./relay/guests.ts";
+import type { Theme } from "./theme.ts";
+import { setBounds } from "./window-bounds.ts";
+
+/** What a guest needs of the desktop around it. */
+export interface GuestHome {
+  readonly theme: Theme;
+  partition(name: string): EnginePartition;
+  ask(question: Question, on?: AppWindow): Promise<{ response: number }>;
+  writeClipboard(item: { text?: string; html?: string }): Promise<void>;
+}
+
+/** A page that an engine draws where nobody sees it, shown in an element of another page. */
+export class Guest {
+  readonly page: EnginePage;
+  readonly #home: GuestHome;
+  readonly #owner: EnginePage;
+  readonly #document: PageDocument;
+  readonly #name: string;
+  #look: GuestLook = { width: 0, height: 0, scale: 1, visible: false };
+  /** The picture that is on its way to the page. */
+  #picture: number | null = null;
+
+  /** `name` is the element's, in the document that shows the guest. */
+  constructor(home: GuestHome, partition: EnginePartition, owner: EnginePage, document: PageDocument, name: string) {
+    this.#home = home;
+    this.#owner = owner;
+    this.#document = document;
+    this.#name = name;
+    const { theme } = home;
+    this.page = new EnginePage({ window: null, bridge: null, partition, theme, ask: (dialog) => this.#ask(dialog) });
+    this.page.on("opened", (session) => void this.#begin(session).catch(ignoreGone));
+    this.page.on("throttlingChange", () => this.#show());
+    this.page.on("loaded", () => this.#describe({ "guest-url": this.page.url() }));
+    this.page.on("document", (shown) =>
+      shown.on("told", (kind, rest) => {
+        if (kind === "copied") home.writeClipboard(JSON.parse(rest)).catch(ignoreGone);
+      }),
+    );
+    this.#describe({ "guest-id": String(this.page.id) });
+  }
+
+  /** What the relay tells of the guest's element. */
+  hear(kind: string, value: unknown): void {
+    if (kind === "guest-input") this.#input(value as GuestInput);
+    else if (kind === "guest-drawn") this.#acknowledge();
+    else if (kind === "guest-focus") this.#focus(value as boolean);
+    else if (kind === "guest-go") this.page.go(value as "back" | "forward" | "reload");
+    else if (kind === "guest-look") {
+      this.#look = value as GuestLook;
+      this.#show();
+    } else if (kind === "guest-src") {
+      const src = value === "" ? "about:blank" : (value as string);
+      if (!this.page.emit("navigate", src)) this.page.load(src).catch(ignoreGone);
+    }
+  }
+
+  async #begin(session: Session): Promise<void> {
+    session.on("Page.screencastFrame", ({ data, sessionId }) => {
+      this.#picture = sessionId;
+      this.#document.say("guest-frame", `${this.#name} ${data}`);
+    });
+    const off = session.parent!.on("Target.targetInfoChanged", ({ targetInfo }) => {
+      if (targetInfo.targetId === session.targetId) this.#describe({ "guest-title": targetInfo.title });
+    });
+    session.on("ended", off);
+    await session.parent!.send("Browser.setDownloadBehavior", { behavior: "deny" });
+    this.#show();
+  }
+
+  /** Draws as much as the page shows of it. */
+  #show(): void {
+    const { width, height, scale, visible } = this.#look;
+    this.#change(async (session) => {
+      const awake = visible || !this.page.backgroundThrottling;
+      await setBounds(session, { windowState: awake ? "normal" : "minimized" });
+      if (!visible) {
+        await session.send("Page.stopScreencast");
+        return;
+      }
+      await session.send("Emulation.setDeviceMetricsOverride", {
+        width: Math.round(width),
+        height: Math.round(height),
+        deviceScaleFactor: scale,
+        mobile: false,
+      });
+      await session.send("Page.startScreencast", { format: "jpeg", quality: 80 });
+    });
+  }
+
+  #input({ method, params }: GuestInput): void {
+    if (method === "Input.dispatchMouseEvent") {
+      const { type, x, y } = params as Protocol.Input.DispatchMouseEventRequest;
+      const { width, height } = this.#look;
+      const leave = x < 0 || y < 0 || x >= width || y >= height;
+      if (type === "mouseMoved") this.page.emit("pointer", { x, y, leave });
+    }
+    this.#change((session) => session.send(method as "Input.dispatchMouseEvent", params as never));
+  }
+
+  #focus(active: boolean): void {
+    this.page.active = active;
+    if (active) this.#change((session) => session.send("Page.bringToFront"));
+  }
+
+  #acknowledge(): void {
+    const sessionId = this.#picture;
+    if (sessionId !== null) this.#change((session) => session.send("Page.screencastFrameAck", { sessionId }));
+  }
+
+  /** The page waits for its answer. While an agent is at work, nobody may be there to give one. */
+  async #ask({ type, message, url }: Protocol.Page.JavascriptDialogOpeningEvent): Promise<boolean> {
+    if (type === "prompt" || !this.page.backgroundThrottling) return false;
+    const question: Question = {
+      kind: type === "confirm" ? "question" : "info",
+      message,
+      detail: new URL(url).host,
+      buttons: type === "confirm" ? ["确定", "取消"] : ["确定"],
+      defaultButton: 0,
+      cancelButton: type === "confirm" ? 1 : 0,
+    };
+    return (await this.#home.ask(question, this.#owner.window ?? undefined)).response === 0;
+  }
+
+  #describe(attributes: Record<string, string>): void {
+    this.#document.say("guest-attributes", `${this.#name} ${JSON.stringify(attributes)}`);
+  }
+
+  #change(action: (session: Session) => Promise<unknown>): void {
+    this.page.session.then(action).catch(ignoreGone);
+  }
+}
+
+/** The guest went meanwhile, or its address doesn't load: the person sees that. */
+function ignoreGone(): void {}

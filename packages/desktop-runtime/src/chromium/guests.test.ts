@@ -1,0 +1,95 @@
+import assert from "node:assert/strict";
+import { after, before, test } from "node:test";
+import { isDeepStrictEqual } from "node:util";
+import type { Page } from "../contract/page.ts";
+import { type PageServer, servePages } from "../testing/serve-pages.ts";
+import { arrival, becomes, click, colourAt, press, realRuntime, run } from "./real-runtime.fixture.ts";
+
+// As the pictures have them, which lose a little on their way.
+const RED = [254, 0, 0];
+const BLUE = [0, 0, 254];
+
+const real = realRuntime();
+let site: PageServer;
+
+before(async () => {
+  site = await servePages({
+    "/": "<!doctype html><body style='margin: 0'></body>",
+    "/form": `<!doctype html><style>body { margin: 0 } body > * { position: absolute; width: 180px; height: 30px }</style>
+      <select style="top: 0"><option>one<option>two<option>three</select>
+      <input style="top: 40px">
+      <button style="top: 80px" onclick="this.textContent = confirm('Really?')">ask</button>
+      <a style="top: 120px" href="/next">next</a>`,
+    "/next": "<!doctype html>there",
+    "/red": "<!doctype html><body style='background: #ff0000'></body>",
+    "/blue": "<!doctype html><body style='background: #0000ff'></body>",
+  });
+});
+after(() => site.close());
+
+/** Shows a guest of 300 x 400 pixels in the page, and gives it once it has loaded. */
+async function show(page: Page, url: string, { left = 0, tab = "1" } = {}): Promise<Page> {
+  const attached = new Promise<Page>((resolve) => {
+    const off = page.on("guestAttached", (guest) => {
+      off();
+      resolve(guest);
+    });
+  });
+  await run(
+    page,
+    `{ const guest = document.createElement("quillmoor-guest");
+       guest.setAttribute("style", "position: absolute; top: 0; left: ${left}px; width: 300px; height: 400px");
+       guest.setAttribute("partition", "persist:quillmoor-browser:browser-${tab}");
+       guest.setAttribute("src", "${url}");
+       document.body.append(guest); } 0`,
+  );
+  const guest = await attached;
+  guest.debugger.attach("1.3");
+  await arrival(guest, url);
+  return guest;
+}
+
+test("a person chooses from a list, types, copies, pastes, answers a question and goes back in a guest", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/form"));
+
+  await click(page, 50, 15);
+  await press(page, "ArrowDown", "ArrowDown", "Enter");
+  await becomes(guest, `document.querySelector("select").value === "three"`);
+
+  await click(page, 50, 55);
+  await press(page, ..."Hi there", "Ctrl+a", "Ctrl+c", "Backspace");
+  await becomes(guest, `document.querySelector("input").value === ""`);
+  assert.equal(guest.focused, true);
+  await press(page, "Ctrl+v", "!", "Ctrl+v");
+  await becomes(guest, `document.querySelector("input").value === "Hi there!Hi there"`);
+
+  for (const [key, answer] of [
+    ["Enter", true],
+    ["Escape", false],
+  ] as const) {
+    await click(page, 50, 95);
+    await becomes(page, `document.querySelector("quillmoor-dialog") !== null`);
+    await press(page, key);
+    await becomes(guest, `document.querySelector("button").textContent === "${answer}"`);
+  }
+
+  await click(page, 50, 135);
+  await arrival(guest, site.url("/next"));
+  await run(page, `document.querySelector("quillmoor-guest").dispatchEvent(new Event("guest-back"))`);
+  await arrival(guest, site.url("/form"));
+});
+
+test("guests are drawn side by side, and one that nobody sees draws nothing until an agent needs it", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const hidden = await show(page, site.url("/red"));
+  await show(page, site.url("/blue"), { left: 300, tab: "2" });
+  const seen = async () => [await colourAt(page, 150, 200), await colourAt(page, 450, 200)];
+  for (let colours = await seen(); !isDeepStrictEqual(colours, [RED, BLUE]); ) colours = await seen();
+
+  await run(page, `document.querySelector("quillmoor-guest").style.display = "none"`);
+  await becomes(hidden, "document.hidden");
+  const drawn = run(hidden, "new Promise((resolve) => requestAnimationFrame(() => resolve(document.hidden)))");
+  hidden.backgroundThrottling = false;
+  assert.equal(await drawn, false);
+});

@@ -1,0 +1,31 @@
+import { Guest, type GuestHome } from "./guest.ts";
+import type { EnginePage } from "./page.ts";
+import { firstWord } from "./pieces.ts";
+
+/** Lets a page show guests. They live as long as their elements. */
+export function allowGuests(owner: EnginePage, home: GuestHome): void {
+  owner.on("document", (document) => {
+    const guests = new Map<string, Guest>();
+
+    const attach = (name: string, request: { partition: string; src: string }) => {
+      if (owner.emit("guestRequest", request)) return;
+      const guest = new Guest(home, home.partition(request.partition), owner, document, name);
+      guests.set(name, guest);
+      guest.page.on("destroyed", () => guests.delete(name));
+      owner.emit("guestAttached", guest.page);
+      guest.page.load(request.src || "about:blank").catch(() => {}); // The person sees what went wrong.
+    };
+
+    document.on("told", (kind, rest) => {
+      if (!kind.startsWith("guest-")) return;
+      const [name, text] = firstWord(rest);
+      const value = JSON.parse(text);
+      if (kind === "guest-new") attach(name, value);
+      else if (kind === "guest-gone") guests.get(name)?.page.close();
+      else guests.get(name)?.hear(kind, value);
+    });
+    document.on("left", () => {
+      for (const guest of [...guests.values()]) guest.page.close();
+    });
+  });
+}

@@ -1,0 +1,47 @@
+/// <reference lib="dom" />
+import { tellDesktop } from "./line.ts";
+
+/** What a page needs because it is only a picture: for the person, it is in another window's clipboard and screen. */
+export function serveAsGuest(): void {
+  reportCopies();
+  drawDropdowns();
+}
+
+/** What is copied goes to the desktop's clipboard: this engine may have one of its own. */
+function reportCopies(): void {
+  for (const type of ["copy", "cut"] as const) {
+    // After the page's own listeners, which may put something else into the event.
+    addEventListener(type, (event) => {
+      const own = event.clipboardData;
+      const text = event.defaultPrevented ? (own?.getData("text/plain") ?? "") : selectedText();
+      const html = event.defaultPrevented ? (own?.getData("text/html") ?? "") : selectedHtml();
+      if (text === "" && html === "") return;
+      tellDesktop("copied", JSON.stringify(html === "" ? { text } : { text, html }));
+    });
+  }
+}
+
+function selectedText(): string {
+  const field = document.activeElement;
+  if (field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement) {
+    return field.value.slice(field.selectionStart ?? 0, field.selectionEnd ?? 0);
+  }
+  return String(getSelection());
+}
+
+function selectedHtml(): string {
+  const selection = getSelection();
+  if (selection === null || selection.isCollapsed || selection.rangeCount === 0) return "";
+  const part = document.createElement("div");
+  part.append(selection.getRangeAt(0).cloneContents());
+  return part.innerHTML;
+}
+
+/** The engine draws the lists of these outside the page, where no picture is taken. */
+function drawDropdowns(): void {
+  const sheet = new CSSStyleSheet();
+  sheet.replaceSync(`
+    select:not([multiple], [size]), select:not([multiple], [size])::picker(select) { appearance: base-select !important; }
+  `);
+  document.adoptedStyleSheets.push(sheet);
+}

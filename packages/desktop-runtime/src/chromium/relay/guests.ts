@@ -1,0 +1,193 @@
+/// <reference lib="dom" />
+import { firstWord } from "../pieces.ts";
+import { keyInput, pointerInput, wheelInput } from "./guest-input.ts";
+import { onDesktop, tellDesktop } from "./line.ts";
+
+const NAME = "quillmoor-guest";
+
+export interface GuestInput {
+  method: "Input.dispatchMouseEvent" | "Input.dispatchKeyEvent" | "Input.insertText" | "Input.imeSetComposition";
+  params: object;
+}
+
+export interface GuestLook {
+  width: number;
+  height: number;
+  scale: number;
+  visible: boolean;
+}
+
+/** The page's `<quillmoor-guest>` elements: each shows a page that another engine draws. */
+export function showGuests(): void {
+  const guests = new Map<Element, GuestView>();
+  const byId = new Map<string, GuestView>();
+  let lastId = 0;
+
+  const watch = (node: Node) => {
+    if (!(node instanceof Element)) return;
+    const found = node.matches(NAME) ? [node] : [...node.getElementsByTagName(NAME)];
+    for (const element of found as HTMLElement[]) {
+      if (guests.has(element)) continue;
+      const guest = new GuestView(element, String(++lastId));
+      guests.set(element, guest);
+      byId.set(guest.id, guest);
+    }
+  };
+  new MutationObserver((changes) => {
+    for (const { addedNodes } of changes) addedNodes.forEach(watch);
+    // One that was only moved is back by now.
+    for (const [element, guest] of guests) {
+      if (element.isConnected) continue;
+      guests.delete(element);
+      byId.delete(guest.id);
+      guest.end();
+    }
+  }).observe(document, { childList: true, subtree: true });
+
+  onDesktop("guest-attributes", (rest) => {
+    const [id, attributes] = firstWord(rest);
+    byId.get(id)?.describe(JSON.parse(attributes));
+  });
+  onDesktop("guest-frame", (rest) => {
+    const [id, picture] = firstWord(rest);
+    void byId.get(id)?.draw(picture);
+  });
+}
+
+class GuestView {
+  readonly id: string;
+  readonly #element: HTMLElement;
+  readonly #canvas = document.createElement("canvas");
+  /** Has the focus for the guest: compositions and pastes need a real text field. */
+  readonly #field = document.createElement("textarea");
+  readonly #ended = new AbortController();
+
+  constructor(element: HTMLElement, id: string) {
+    this.id = id;
+    this.#element = element;
+    const root = element.attachShadow({ mode: "closed", delegatesFocus: true });
+    root.adoptedStyleSheets = [LOOKS];
+    root.append(this.#canvas, this.#field);
+    this.#tell("guest-new", { partition: element.getAttribute("partition") ?? "", src: this.#src() });
+    this.#followElement();
+    this.#followInput();
+  }
+
+  describe(attributes: Record<string, string>): void {
+    for (const [name, value] of Object.entries(attributes)) this.#element.setAttribute(name, value);
+  }
+
+  /** The engine sends the next picture once this one is drawn. */
+  async draw(picture: string): Promise<void> {
+    const bytes = Uint8Array.from(atob(picture), (character) => character.charCodeAt(0));
+    const image = await createImageBitmap(new Blob([bytes], { type: "image/jpeg" }));
+    const { width, height } = image;
+    if (this.#canvas.width !== width) this.#canvas.width = width;
+    if (this.#canvas.height !== height) this.#canvas.height = height;
+    this.#canvas.getContext("2d", { alpha: false })?.drawImage(image, 0, 0);
+    image.close();
+    this.#tell("guest-drawn", null);
+  }
+
+  end(): void {
+    this.#ended.abort();
+    this.#tell("guest-gone", null);
+  }
+
+  #src(): string {
+    return this.#element.getAttribute("src") ?? "";
+  }
+
+  #followElement(): void {
+    const { signal } = this.#ended;
+    const sources = new MutationObserver(() => this.#tell("guest-src", this.#src()));
+    sources.observe(this.#element, { attributeFilter: ["src"] });
+
+    let visible = false;
+    const report = () => {
+      const { clientWidth: width, clientHeight: height } = this.#canvas;
+      const shown = visible && !document.hidden && width > 0 && height > 0;
+      const look: GuestLook = { width, height, scale: devicePixelRatio, visible: shown };
+      this.#tell("guest-look", look);
+    };
+    const sizes = new ResizeObserver(report);
+    sizes.observe(this.#canvas);
+    const views = new IntersectionObserver(([entry]) => {
+      visible = entry?.isIntersecting ?? false;
+      report();
+    });
+    views.observe(this.#element);
+    document.addEventListener("visibilitychange", report, { signal });
+    signal.addEventListener("abort", () => {
+      for (const observer of [sources, sizes, views]) observer.disconnect();
+    });
+
+    for (const step of ["back", "forward", "reload"]) {
+      this.#element.addEventListener(`guest-${step}`, () => this.#tell("guest-go", step), { signal });
+    }
+  }
+
+  #followInput(): void {
+    const canvas = this.#canvas;
+    const field = this.#field;
+    const input = (method: GuestInput["method"], params: object) =>
+      this.#tell("guest-input", { method, params } satisfies GuestInput);
+
+    canvas.addEventListener("pointerdown", ({ pointerId }) => canvas.setPointerCapture(pointerId));
+    canvas.addEventListener("mousedown", (event) => {
+      // Here the system shows what a composition offers.
+      field.style.translate = `${event.offsetX}px ${event.offsetY}px`;
+      field.focus({ preventScroll: true });
+      event.preventDefault();
+    });
+    for (const type of ["mousedown", "mouseup", "mousemove", "mouseleave"] as const) {
+      canvas.addEventListener(type, (event) => input("Input.dispatchMouseEvent", pointerInput(event)));
+    }
+    canvas.addEventListener("wheel", (event) => {
+      event.preventDefault();
+      input("Input.dispatchMouseEvent", wheelInput(event));
+    });
+    canvas.addEventListener("contextmenu", (event) => event.preventDefault());
+
+    for (const type of ["keydown", "keyup"] as const) {
+      field.addEventListener(type, (event) => {
+        event.stopPropagation();
+        const key = keyInput(event);
+        // The field itself takes part in compositions and pastes.
+        if (key === null) return;
+        event.preventDefault();
+        input("Input.dispatchKeyEvent", key);
+      });
+    }
+    field.addEventListener("paste", (event) => {
+      event.preventDefault();
+      input("Input.insertText", { text: event.clipboardData?.getData("text/plain") ?? "" });
+    });
+    field.addEventListener("compositionupdate", ({ data }) => {
+      input("Input.imeSetComposition", { text: data, selectionStart: data.length, selectionEnd: data.length });
+    });
+    field.addEventListener("input", (event) => {
+      if ((event as InputEvent).isComposing) return;
+      input("Input.insertText", { text: field.value });
+      field.value = "";
+    });
+    field.addEventListener("compositionend", ({ data }) => {
+      input("Input.insertText", { text: data });
+      field.value = "";
+    });
+    field.addEventListener("focus", () => this.#tell("guest-focus", true));
+    field.addEventListener("blur", () => this.#tell("guest-focus", false));
+  }
+
+  #tell(kind: string, value: unknown): void {
+    tellDesktop(kind, `${this.id} ${JSON.stringify(value)}`);
+  }
+}
+
+const LOOKS = new CSSStyleSheet();
+LOOKS.replaceSync(`
+  :host { display: inline-block; position: relative; overflow: hidden; }
+  canvas { display: block; width: 100%; height: 100%; outline: 0; touch-action: none; }
+  textarea { position: absolute; left: 0; top: 0; width: 1px; height: 1px; padding: 0; border: 0; opacity: 0;
+    resize: none; pointer-events: none; }
+`);

@@ -1,0 +1,26 @@
+import type { MemoryFiles } from "./memory-files.ts";
+import type { MemoryKind } from "./memory-rows.ts";
+
+/** A file of facts that people read and edit. */
+export interface DocumentPath {
+  /** From the shard on: "profile.md" or "log/2026-03.md". */
+  readonly path: string;
+  readonly kind: MemoryKind;
+  /** Of a log. Month 0 holds what has no date. */
+  readonly month: number | null;
+}
+
+export const PROFILE_DOCUMENT = "profile.md";
+
+/** The document that a path ends in; null for every other file. */
+export function memoryDocumentPath(text: string): DocumentPath | null {
+  const [, path, month] = /(?:^|\/)(profile\.md|log\/\d{4}-(\d{2})\.md)$/.exec(text) ?? [];
+  if (path === undefined) return null;
+  return month === undefined ? { path, kind: "profile", month: null } : { path, kind: "log", month: Number(month) };
+}
+
+/** The documents that a shard may have: its profile, and its logs in the order of their months. */
+export function shardDocuments(files: MemoryFiles, shard: string): DocumentPath[] {
+  const logs = files.files(`${shard}/log`).map((name) => memoryDocumentPath(`log/${name}`));
+  return [memoryDocumentPath(PROFILE_DOCUMENT), ...logs].filter((document) => document !== null);
+}

@@ -1,0 +1,341 @@
+import { linkSync, lstatSync, mkdirSync, readdirSync, realpathSync, renameSync, rmSync, unlinkSync } from "node:fs";
+import { dirname, join, resolve } from "node:path";
+import { randomUUID } from "@quillmoor/encoding/digests";
+import { isRecord } from "@quillmoor/encoding/value-rules";
+import {
+  createPrivateFile,
+  isFileError,
+  readPrivateFile,
+  syncDirectory,
+  writePrivateFile,
+} from "@quillmoor/private-files/private-files";
+import type { AssistantProfile } from "../profile/profile.ts";
+import { jsonText, MAX_FILE_BYTES, type MemoryFiles, parseMetadata } from "./memory-files.ts";
+import { memoryProjectId, safeId } from "./memory-keys.ts";
+import {
+  type JoinedProject,
+  joinedProjects,
+  type ProjectAction,
+  type ProjectRequest,
+  type ProjectResource,
+  projectResources,
+  readMembership,
+  readProject,
+  type StagedProject,
+  stageProject,
+} from "./memory-projects.ts";
+import type {
+  MemoryFactChange,
+  MemoryFactRow,
+  MemoryRefresh,
+  MemoryScope,
+  MemoryTombstone,
+  ProjectIdentity,
+  ProjectMembership,
+} from "./memory-rows.ts";
+import { type MemoryScan, scanMemory } from "./memory-scan.ts";
+import { stageRecords } from "./memory-staging.ts";
+
+const MAX_FOLDERS = 512;
+const MAX_FILES = 2048;
+/** What a crash leaves of a file that was being replaced. */
+const TEMPORARY = /.\.tmp-[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;
+
+export interface MemoryLocations {
+  readonly root: string;
+  readonly agent: string;
+  readonly user: string | null;
+  readonly projects: string | null;
+}
+
+/**
+ * An assistant's memory in files that people can read and edit. A bot has one private shard in its profile; in the
+ * classic layout agents share a root, with a shard for each scope. It serves one piece of work: staged changes stay in
+ * memory until a transaction writes them.
+ */
+export class MemoryFileStore implements MemoryFiles {
+  readonly readOnly: boolean;
+  readonly profile: AssistantProfile;
+  readonly agentId: string;
+  readonly owner: string;
+  readonly botLayout: boolean;
+  readonly ownerPath: string;
+  readonly agentPath: string;
+  readonly membershipPath: string;
+  readonly root: string;
+  readonly staged = new Map<string, string | null>();
+  readonly #madeFrom = new Map<string, string | null>();
+
+  constructor(profile: AssistantProfile, { readOnly = false } = {}) {
+    const { path, config } = profile;
+    this.readOnly = readOnly;
+    this.profile = profile;
+    this.agentId = safeId(config.assistantId);
+    this.owner = config.owner;
+    this.botLayout = config.layout === "bot-v1";
+    this.ownerPath = this.botLayout ? "memory/.owner.json" : "owner.json";
+    this.agentPath = this.botLayout ? "memory/.identity.json" : `agents/${this.agentId}/agent.json`;
+    this.membershipPath = `agents/${this.agentId}/projects.json`;
+    const root = resolve(this.botLayout ? path : (config.memoryRoot ?? join(path, "memory-space")));
+    if (!readOnly) syncAll(makeFolder(root));
+    this.root = realpathSync(root);
+  }
+
+  /** Claims the root for its owner, and says whose memory it is. */
+  initialize(): void {
+    this.#refuseReadOnly();
+    const claim = this.#establish(this.ownerPath, { owner: this.owner, schema: 1 });
+    if (!isRecord(claim) || claim.owner !== this.owner) throw new Error("Memory root belongs to another owner");
+    const name = this.profile.config.assistantName ?? this.agentId;
+    const identity = this.#establish(this.agentPath, { id: this.agentId, name, owner: this.owner });
+    if (!isRecord(identity) || identity.id !== this.agentId || identity.owner !== this.owner) {
+      throw new Error("Memory agent identity differs");
+    }
+    if (!this.botLayout) this.#establish(this.membershipPath, { grants: {}, projects: [] });
+  }
+
+  // Reading
+
+  safe(name: string): string {
+    const parts = name.split("/");
+    const isUnsafe = parts.some((part) => part === "" || part === "." || part === "..");
+    if (isUnsafe || /[\\\0]/.test(name)) throw new Error("Unsafe memory path");
+    let path = this.root;
+    for (const part of parts) {
+      path = join(path, part);
+      if (lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink())
+        throw new Error("Memory symlinks are forbidden");
+    }
+    return path;
+  }
+
+  read(name: string, overlay = true, maxBytes = MAX_FILE_BYTES): string | null {
+    const staged = overlay ? this.staged.get(name) : undefined;
+    return staged === undefined ? (this.readBytes(name, maxBytes)?.toString() ?? null) : staged;
+  }
+
+  readBytes(name: string, maxBytes = MAX_FILE_BYTES): Buffer | null {
+    return readPrivateFile(this.safe(name), (opened) => {
+      if (!opened.isFile() || opened.size > maxBytes) throw new Error("Invalid or oversized memory file");
+      // A folder on the way may have become a link just before the file was opened.
+      const found = lstatSync(this.safe(name), { throwIfNoEntry: false });
+      if (found?.ino !== opened.ino || found.dev !== opened.dev) throw new Error("Memory file path changed");
+    });
+  }
+
+  markers(folder: string): (name: string) => string | null {
+    const path = this.safe(folder);
+    return (name) => {
+      const staged = this.staged.get(`${folder}/${name}`);
+      if (staged !== undefined) return staged;
+      const found = lstatSync(`${path}/${name}`, { throwIfNoEntry: false });
+      if (found === undefined) return null;
+      return found.isFile() && found.size === 0 ? "" : this.read(`${folder}/${name}`);
+    };
+  }
+
+  json(name: string, fallback: unknown = null): unknown {
+    const text = this.read(name);
+    return text === null ? fallback : parseMetadata(name, text);
+  }
+
+  directories(name: string): string[] {
+    const entries = this.#entries(name);
+    if (entries.size > MAX_FOLDERS) throw new Error("Memory directory exceeds scan limit");
+    if (hasLink(entries)) throw new Error("Memory symlinks are forbidden");
+    return namesOf(entries, "folder");
+  }
+
+  files(name: string): string[] {
+    const entries = this.#entries(name);
+    if (entries.size > MAX_FILES || hasLink(entries)) throw new Error("Invalid memory directory");
+    return namesOf(entries, "file");
+  }
+
+  /** What the folder will hold once the staged changes are written. */
+  #entries(name: string): Map<string, EntryKind> {
+    const entries = readFolder(this.safe(name));
+    const prefix = `${name}/`;
+    for (const [path, text] of this.staged) {
+      if (!path.startsWith(prefix)) continue;
+      const [entry, ...below] = path.slice(prefix.length).split("/") as [string, ...string[]];
+      if (below.length === 0 && text === null) entries.delete(entry);
+      else if (text !== null) entries.set(entry, below.length === 0 ? "file" : "folder");
+    }
+    return entries;
+  }
+
+  // Changing
+
+  stage(name: string, text: string | null, madeFrom?: string | null): void {
+    if (madeFrom !== undefined && !this.staged.has(name)) this.#madeFrom.set(name, madeFrom);
+    // The disk can't hold half a character, and would give back another text than was staged.
+    this.staged.set(name, text?.toWellFormed() ?? null);
+  }
+
+  stagedFrom(name: string): string | null | undefined {
+    return this.#madeFrom.get(name);
+  }
+
+  discardStaged(): void {
+    this.staged.clear();
+    this.#madeFrom.clear();
+  }
+
+  atomic(name: string, text: string | null, unsynced?: Set<string>): void {
+    this.#refuseReadOnly();
+    const changed = text === null ? removeFile(this.safe(name)) : this.#replace(name, text);
+    if (unsynced === undefined) syncAll(changed);
+    else for (const folder of changed) unsynced.add(folder);
+  }
+
+  #replace(name: string, text: string): string[] {
+    const made = makeFolder(dirname(this.safe(name)));
+    const path = this.safe(name);
+    const temporary = `${path}.tmp-${randomUUID()}`;
+    try {
+      // The sync of its folder is enough to keep an empty file.
+      if (text === "") createPrivateFile(temporary);
+      else writePrivateFile(temporary, text);
+      renameSync(temporary, path);
+    } finally {
+      rmSync(temporary, { force: true });
+    }
+    return [...made, dirname(path)];
+  }
+
+  /** Of several processes that write such a file at once, all go by the one that came first. */
+  #establish(name: string, value: object): unknown {
+    if (this.read(name) === null) this.#writeFirst(name, jsonText(value));
+    return this.json(name);
+  }
+
+  #writeFirst(name: string, text: string): void {
+    const path = this.safe(name);
+    const made = makeFolder(dirname(path));
+    const temporary = join(this.root, `.owner-${randomUUID()}.tmp`);
+    try {
+      writePrivateFile(temporary, text);
+      linkSync(temporary, path);
+    } catch (error) {
+      if (!isFileError(error, "EEXIST")) throw error;
+    } finally {
+      rmSync(temporary, { force: true });
+    }
+    syncAll([...made, dirname(path)]);
+  }
+
+  #refuseReadOnly(): void {
+    if (this.readOnly) throw new Error("Read-only memory store");
+  }
+
+  // Shards and projects
+
+  shard(scope: MemoryScope, projectId: string | null = null, agentId = this.agentId): string {
+    safeId(agentId);
+    if (this.botLayout) {
+      if (scope === "agent" && agentId === this.agentId) return "memory";
+      throw new Error("Bot private memory cannot access another scope or writer");
+    }
+    if (scope === "agent") return `agents/${agentId}/memory`;
+    if (scope === "user") return `user-memory/agents/${agentId}`;
+    if (scope === "project") return `projects/${memoryProjectId(projectId)}/memory/agents/${agentId}`;
+    throw new Error("Unknown memory scope");
+  }
+
+  membership(): ProjectMembership {
+    return readMembership(this);
+  }
+
+  project(projectId: string): ProjectIdentity | null {
+    return readProject(this, projectId);
+  }
+
+  resources(): ProjectResource[] {
+    return projectResources(this);
+  }
+
+  projects(): JoinedProject[] {
+    return joinedProjects(this);
+  }
+
+  stageProject(action: ProjectAction, request: ProjectRequest): StagedProject {
+    return stageProject(this, action, request);
+  }
+
+  // Facts
+
+  scan(): MemoryScan {
+    return scanMemory(this);
+  }
+
+  stageRecords(
+    before: readonly MemoryFactRow[],
+    after: readonly MemoryFactChange[],
+    tombstones: readonly MemoryTombstone[],
+    refreshes: readonly MemoryRefresh[],
+  ): void {
+    stageRecords(this, before, after, tombstones, refreshes);
+  }
+
+  locations(): MemoryLocations {
+    return {
+      root: this.root,
+      agent: this.safe(this.shard("agent")),
+      user: this.botLayout ? null : this.safe(this.shard("user")),
+      projects: this.botLayout ? null : this.safe("projects"),
+    };
+  }
+}
+
+type EntryKind = "file" | "folder" | "link" | "other";
+
+function readFolder(path: string): Map<string, EntryKind> {
+  const entries = new Map<string, EntryKind>();
+  try {
+    for (const entry of readdirSync(path, { withFileTypes: true })) {
+      if (TEMPORARY.test(entry.name)) continue;
+      if (entry.isFile()) entries.set(entry.name, "file");
+      else if (entry.isDirectory()) entries.set(entry.name, "folder");
+      else entries.set(entry.name, entry.isSymbolicLink() ? "link" : "other");
+    }
+  } catch (error) {
+    if (!isFileError(error, "ENOENT")) throw error;
+  }
+  return entries;
+}
+
+function hasLink(entries: Map<string, EntryKind>): boolean {
+  return [...entries.values()].includes("link");
+}
+
+function namesOf(entries: Map<string, EntryKind>, wanted: EntryKind): string[] {
+  return [...entries]
+    .filter(([, kind]) => kind === wanted)
+    .map(([name]) => name)
+    .sort();
+}
+
+// Each of these gives the folders in which a name came or went: it lasts once they are synced.
+
+function makeFolder(path: string): string[] {
+  const first = mkdirSync(path, { recursive: true, mode: 0o700 });
+  const changed: string[] = [];
+  if (first === undefined) return changed;
+  for (let made = path; made.length >= first.length; made = dirname(made)) changed.push(dirname(made));
+  return changed;
+}
+
+function removeFile(path: string): string[] {
+  try {
+    unlinkSync(path);
+    return [dirname(path)];
+  } catch (error) {
+    if (isFileError(error, "ENOENT")) return [];
+    throw error;
+  }
+}
+
+function syncAll(folders: readonly string[]): void {
+  for (const folder of folders) syncDirectory(folder);
+}

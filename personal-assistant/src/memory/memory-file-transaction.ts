@@ -1,0 +1,212 @@
+import { isUtf8 } from "node:buffer";
+import { randomUUID } from "@quillmoor/encoding/digests";
+import { isRecord } from "@quillmoor/encoding/value-rules";
+import { syncDirectory } from "@quillmoor/private-files/private-files";
+import { compareNames } from "../values.ts";
+import { jsonText, MAX_FILE_BYTES, type MemoryFiles } from "./memory-files.ts";
+import { RootLock } from "./root-lock.ts";
+
+export const JOURNAL_PATH = ".transactions/pending.json";
+export const MAX_JOURNAL_BYTES = 67_108_864;
+const MAX_CHANGES = 10_000;
+
+/** A file's text before and after a write; null where there is no file. */
+export interface MemoryFileChange {
+  readonly after: string | null;
+  readonly before: string | null;
+  readonly path: string;
+}
+
+/** All that a write changes, kept on the disk for as long as it may have to be undone or completed. */
+export interface MemoryRecoveryJournal {
+  readonly agentId: string;
+  readonly changes: readonly MemoryFileChange[];
+  readonly id: string;
+  readonly owner: string;
+  /** The folder of the profile whose database decides. */
+  readonly profile: string;
+  readonly root: string;
+}
+
+/** How the writer's own database decides what becomes of a journal. */
+export interface CommitMarks {
+  /** Whether the database transaction that recorded the journal's id was committed. */
+  committed(journal: MemoryRecoveryJournal): boolean;
+  /** Records the id in the open database transaction. */
+  markCommit(id: string): void;
+  forgetCommit(journal: MemoryRecoveryJournal): void;
+  /** Told how far a write has come; what it raises ends the write. */
+  fault?(label: "memory-files-before-sql-commit" | "memory-files-after-sql-commit"): void;
+}
+
+/**
+ * Changes the files of a memory together with a database: `acquire`, `recover`, staging in the store, `prepare`, the
+ * commit of the database, `committedCleanup`, and `rollback` at the end in every case.
+ */
+export class MemoryFileTransaction extends RootLock {
+  readonly #store: MemoryFiles;
+  readonly #marks: CommitMarks;
+  #journal: MemoryRecoveryJournal | null = null;
+  /** How many of the journal's changes may have reached their files. */
+  #begun = 0;
+  #isCommitted = false;
+
+  constructor(store: MemoryFiles, marks: CommitMarks) {
+    super(store.root);
+    this.#store = store;
+    this.#marks = marks;
+  }
+
+  /** Completes or undoes a write that a crash cut off. */
+  recover(): void {
+    const journal = this.readJournal();
+    if (journal === null) return;
+    this.restore(journal, this.#marks.committed(journal));
+    this.#removeJournal();
+    this.#marks.forgetCommit(journal);
+  }
+
+  /** Writes what is staged. Until the database is committed, all of it can be undone. */
+  prepare(): void {
+    const changes = this.#stagedChanges();
+    if (changes.length === 0) return;
+    const { agentId, owner, profile, root } = this.#store;
+    const journal = { agentId, changes, id: randomUUID(), owner, profile: profile.path, root };
+    this.#journal = journal;
+    this.#begun = 0;
+    this.#writeJournal(journal);
+    this.#marks.markCommit(journal.id);
+    this.#replaceFiles(changes);
+    this.#marks.fault?.("memory-files-before-sql-commit");
+  }
+
+  committedCleanup(): void {
+    this.#isCommitted = true;
+    if (this.#journal === null) return;
+    this.#marks.fault?.("memory-files-after-sql-commit");
+    this.#removeJournal();
+    this.#marks.forgetCommit(this.#journal);
+    this.#journal = null;
+  }
+
+  /** Ends a write. One that was cut off is undone, or completed if the database was committed. */
+  rollback(committed = this.#isCommitted): void {
+    try {
+      if (this.#journal !== null) this.#settle(this.#journal, committed);
+    } finally {
+      this.#journal = null;
+      this.#isCommitted = false;
+      this.#store.discardStaged();
+      this.release();
+    }
+  }
+
+  #settle(journal: MemoryRecoveryJournal, committed: boolean): void {
+    // Somebody may have edited a file that the write never came to, which stopped it: that edit stays.
+    const changes = committed ? journal.changes : journal.changes.slice(0, this.#begun);
+    this.restore({ ...journal, changes }, committed);
+    this.#removeJournal();
+  }
+
+  /** Gives each file its text from after the write, or from before it. */
+  restore({ changes }: MemoryRecoveryJournal, forward: boolean): void {
+    const found = changes.map(({ path, before, after }) => {
+      const text = this.#store.read(path, false);
+      if (text !== before && text !== after) throw new Error(`Memory recovery conflicts with external edit: ${path}`);
+      return text;
+    });
+    this.#writeFiles((write) => {
+      for (const [index, { path, before, after }] of changes.entries()) {
+        const wanted = forward ? after : before;
+        if (found[index] !== wanted) write(path, wanted);
+      }
+    });
+  }
+
+  readJournal(): MemoryRecoveryJournal | null {
+    const text = this.#store.read(JOURNAL_PATH, false, MAX_JOURNAL_BYTES);
+    if (text === null) return null;
+    const journal: unknown = JSON.parse(text);
+    const { root, owner, id, agentId, profile, changes } = isRecord(journal) ? journal : {};
+    const isOwn = root === this.#store.root && owner === this.#store.owner;
+    const isNamed = [id, agentId, profile].every((member) => typeof member === "string");
+    if (!isOwn || !isNamed || !Array.isArray(changes) || changes.length > MAX_CHANGES) throw invalidJournal();
+    for (const change of changes) this.#requireChange(change);
+    return journal as unknown as MemoryRecoveryJournal;
+  }
+
+  #requireChange(change: unknown): void {
+    const { path, before, after } = isRecord(change) ? change : {};
+    const areTexts = [before, after].every((text) => text === null || typeof text === "string");
+    if (typeof path !== "string" || !areTexts) throw invalidFile();
+    this.#store.safe(path);
+    if (!this.#isMemoryPath(path)) throw invalidFile();
+  }
+
+  /** Whether a file belongs to what assistants remember, and not to those who may remember it. */
+  #isMemoryPath(path: string): boolean {
+    return this.#store.botLayout
+      ? /^memory\/(profile\.md|log\/[^/]+\.md|\.dreaming\/.+)$/.test(path)
+      : /^(agents|user-memory|projects)\//.test(path);
+  }
+
+  #stagedChanges(): MemoryFileChange[] {
+    const changes: MemoryFileChange[] = [];
+    for (const [path, after] of this.#store.staged) {
+      const bytes = this.#store.readBytes(path);
+      const before = bytes?.toString() ?? null;
+      const madeFrom = this.#store.stagedFrom(path);
+      if (madeFrom !== undefined && madeFrom !== before) throw changedMeanwhile();
+      if (before === after) continue;
+      // What can't be read would be written back as question marks.
+      if (bytes !== null && !isUtf8(bytes)) throw new Error(`Memory file is not UTF-8: ${path}`);
+      if (after !== null && Buffer.byteLength(after) > MAX_FILE_BYTES) {
+        throw new Error("Invalid or oversized memory file");
+      }
+      changes.push({ after, before, path });
+    }
+    return changes.sort((left, right) => compareNames(left.path, right.path));
+  }
+
+  /** Refuses what could not be read again after a crash. */
+  #writeJournal(journal: MemoryRecoveryJournal): void {
+    const text = jsonText(journal);
+    if (journal.changes.length > MAX_CHANGES || Buffer.byteLength(text) > MAX_JOURNAL_BYTES) throw invalidJournal();
+    if (!journal.changes.every(({ path }) => this.#isMemoryPath(path))) throw invalidFile();
+    this.#store.atomic(JOURNAL_PATH, text);
+  }
+
+  #replaceFiles(changes: readonly MemoryFileChange[]): void {
+    this.#writeFiles((write) => {
+      for (const { path, before, after } of changes) {
+        if (this.#store.read(path, false) !== before) throw changedMeanwhile();
+        this.#begun += 1;
+        write(path, after);
+      }
+    });
+  }
+
+  /** Syncs each folder once, however many of its files are written. */
+  #writeFiles(writeAll: (write: (path: string, text: string | null) => void) => void): void {
+    const unsynced = new Set<string>();
+    writeAll((path, text) => this.#store.atomic(path, text, unsynced));
+    for (const folder of unsynced) syncDirectory(folder);
+  }
+
+  /** It must be gone for good before its mark is: a journal that a power cut brought back would undo the write. */
+  #removeJournal(): void {
+    this.#store.atomic(JOURNAL_PATH, null);
+  }
+}
+
+function changedMeanwhile(): Error {
+  return new Error("Memory file changed before replacement");
+}
+
+function invalidJournal(): Error {
+  return new Error("Invalid memory recovery journal");
+}
+
+function invalidFile(): Error {
+  return new Error("Invalid memory recovery file");
+}

@@ -1,0 +1,168 @@
+import assert from "node:assert/strict";
+import { spawn, spawnSync } from "node:child_process";
+import { once } from "node:events";
+import fs, { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, utimesSync, writeFileSync } from "node:fs";
+import { syncBuiltinESMExports } from "node:module";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { type TestContext, test } from "node:test";
+import { fileURLToPath } from "node:url";
+import { createPrivateFile } from "@quillmoor/private-files/private-files";
+import { takeExclusiveFile } from "@quillmoor/sqlite-node/exclusive-file";
+import { RootLock } from "./root-lock.ts";
+
+const BUSY = { message: "Memory root is busy", code: "MEMORY_BUSY" };
+const linuxOnly = { skip: process.platform !== "linux" && "needs the start time of a process" };
+
+function newRoot(test: TestContext): string {
+  const root = mkdtempSync(join(tmpdir(), "root-lock-"));
+  test.after(() => rmSync(root, { recursive: true }));
+  return root;
+}
+
+/** Puts a lock there as its owner would have left it. */
+function writeLock(root: string, owner: string, since = new Date()): void {
+  const lock = join(root, ".write-lock");
+  mkdirSync(lock);
+  writeFileSync(join(lock, "owner.json"), owner);
+  for (const path of [join(lock, "owner.json"), lock]) utimesSync(path, since, since);
+}
+
+function ownedBy(pid: number): string {
+  return JSON.stringify({ pid });
+}
+
+function deadProcess(): number {
+  return spawnSync(process.execPath, ["--version"]).pid;
+}
+
+test("a lock has one holder, who gives it up once", (context) => {
+  const root = newRoot(context);
+  const [first, second] = [new RootLock(root), new RootLock(root)];
+  first.acquire();
+  assert.throws(() => second.claim(), { message: "Memory root lock is held", code: "EEXIST" });
+  second.release();
+  assert.ok(first.held && !second.held);
+  first.release();
+  second.acquire();
+  first.release();
+  assert.ok(existsSync(second.lock));
+  second.release();
+  assert.deepEqual(readdirSync(root), []);
+});
+
+test("a holder in this process isn't waited for, and one in another for a quarter of a second", (context) => {
+  const root = newRoot(context);
+  const mine = new RootLock(root);
+  mine.acquire();
+  assert.ok(timeOf(() => assert.throws(() => new RootLock(root).acquire(), BUSY)) < 200);
+  mine.release();
+  writeLock(root, ownedBy(process.ppid));
+  assert.ok(timeOf(() => assert.throws(() => new RootLock(root).acquire(), BUSY)) >= 250);
+});
+
+function timeOf(action: () => void): number {
+  const start = performance.now();
+  action();
+  return performance.now() - start;
+}
+
+const beforeThisProcess = new Date(Date.now() - process.uptime() * 1000 - 1000);
+
+test("a lock is taken from a process that is gone, and what such ones left is cleared away", (context) => {
+  const root = newRoot(context);
+  const dead = deadProcess();
+  writeLock(root, ownedBy(dead));
+  const kept = [`.write-lock.${process.ppid}.a`, `.write-lock.${process.pid}.b`, ".write-lock.x.c"];
+  const swept = [`.write-lock.${dead}.d`, `.write-lock.${dead}.e.released`, `.write-lock.${process.pid}.f`];
+  for (const name of [...kept, ...swept]) mkdirSync(join(root, name));
+  utimesSync(join(root, swept.at(-1)!), beforeThisProcess, beforeThisProcess);
+  const lock = new RootLock(root);
+  lock.acquire();
+  assert.deepEqual(readdirSync(root).sort(), [".write-lock", ".write-lock-breaker", ...kept].sort());
+});
+
+test("a lock is taken from an earlier process that had the id of this one or another", linuxOnly, (context) => {
+  const root = newRoot(context);
+  for (const pid of [process.pid, process.ppid]) {
+    writeLock(root, ownedBy(pid), pid === process.pid ? beforeThisProcess : new Date(0));
+    const lock = new RootLock(root);
+    lock.acquire();
+    lock.release();
+  }
+});
+
+test("a lock is taken from a killed process that nobody has buried yet", linuxOnly, async (context) => {
+  const root = newRoot(context);
+  const parent = spawn("sh", ["-c", "true & echo $!; exec sleep 60"], { stdio: ["ignore", "pipe", "ignore"] });
+  context.after(() => parent.kill("SIGKILL"));
+  const [pid] = await once(parent.stdout, "data");
+  // The shell has become "sleep", which never looks after its children.
+  writeLock(root, ownedBy(Number(pid)));
+  new RootLock(root).acquire();
+});
+
+for (const [what, owner, since, message] of [
+  ["that doesn't name its owner", "", new Date(), "Memory root lock has incomplete metadata; recovery required"],
+  ["with an owner that can't be", ownedBy(0), new Date(), "Invalid memory lock owner"],
+  ["that a power cut has emptied", "", new Date(0), null],
+] as const) {
+  test(`a lock ${what} ${message ? "keeps everybody out" : "keeps nobody out"}`, (context) => {
+    const root = newRoot(context);
+    writeLock(root, owner, since);
+    const lock = new RootLock(root);
+    if (message === null) lock.acquire();
+    else assert.throws(() => lock.acquire(), { message });
+  });
+}
+
+test("only one waiter at a time takes a dead holder's lock away", (context) => {
+  const root = newRoot(context);
+  writeLock(root, ownedBy(deadProcess()));
+  const breaker = join(root, ".write-lock-breaker");
+  createPrivateFile(breaker);
+  const free = takeExclusiveFile(breaker);
+  assert.throws(() => new RootLock(root).acquire(), BUSY);
+  free();
+  new RootLock(root).acquire();
+});
+
+test("a waiter leaves the lock of one who was faster to take it from a dead holder", (context) => {
+  const root = newRoot(context);
+  writeLock(root, ownedBy(deadProcess()));
+  const look = fs.lstatSync;
+  const mock = context.mock.method(fs, "lstatSync", (path: string, options: object) => {
+    if (path.endsWith("-breaker") && mock.mock.callCount() === 0) {
+      rmSync(join(root, ".write-lock"), { recursive: true });
+      writeLock(root, ownedBy(process.ppid));
+    }
+    return look(path, options);
+  });
+  syncBuiltinESMExports();
+  context.after(() => {
+    mock.mock.restore();
+    syncBuiltinESMExports();
+  });
+  assert.throws(() => new RootLock(root).acquire(), BUSY);
+});
+
+test("processes that are killed while they hold the lock never let two in", async (context) => {
+  const root = newRoot(context);
+  const witness = join(newRoot(context), "witness");
+  createPrivateFile(witness);
+  const program = fileURLToPath(new URL("../testing/lock-holder.fixture.ts", import.meta.url));
+  const holdAndDie = async () => {
+    const holder = spawn(process.execPath, [program, root, witness], { stdio: ["ignore", "pipe", "inherit"] });
+    const exit = once(holder, "exit");
+    await Promise.race([once(holder.stdout, "data"), exit]);
+    holder.kill("SIGKILL");
+    // One that found a second holder beside it has ended by itself.
+    assert.deepEqual(await exit, [null, "SIGKILL"]);
+  };
+  await Promise.all(
+    Array.from({ length: 3 }, async () => {
+      for (let kill = 0; kill < 3; kill += 1) await holdAndDie();
+    }),
+  );
+  new RootLock(root).acquire();
+});

@@ -1,0 +1,149 @@
+import { chmodSync, lstatSync, mkdirSync, readFileSync, realpathSync, statSync } from "node:fs";
+import { isAbsolute, join, resolve } from "node:path";
+import { canonicalJson } from "@quillmoor/encoding/canonical-json";
+import { isRecord, isWholeNumber } from "@quillmoor/encoding/value-rules";
+import type { AssistantBotBinding } from "@quillmoor/identity-core/types";
+import { isFileError } from "@quillmoor/private-files/private-files";
+import { membersOf } from "../values.ts";
+import { botBinding } from "./bot-binding.ts";
+import { CalendarSchedule } from "./calendar-schedule.ts";
+import { resolveHarnesses } from "./harnesses.ts";
+import { MemorySynthesisPolicy, type MemorySynthesisSettings } from "./memory-synthesis-policy.ts";
+import { RunPolicy, type RunSettings } from "./run-policy.ts";
+
+/** "profile.json", with what it may leave out filled in. */
+export interface AssistantProfileFile {
+  /** Absent for the classic layout, in which assistants may share one memory. */
+  readonly layout?: "bot-v1";
+  /** The one assignment that a "bot-v1" profile belongs to. */
+  readonly botBinding?: AssistantBotBinding;
+  readonly schema: 1;
+  readonly assistantId: string;
+  readonly owner: string;
+  readonly assistantName?: string;
+  readonly harnesses?: unknown;
+  readonly telemetry?: { readonly enabled: boolean };
+  readonly mode: "fixture" | "model";
+  readonly concurrency: number;
+  readonly fixtureDelayMs: number;
+  readonly runPolicy: RunSettings;
+  readonly memoryPolicy: MemorySynthesisSettings;
+  readonly memoryDefaultScope: "agent" | "user";
+  readonly memoryRoot?: string;
+  readonly timeZone: string;
+  readonly workspace?: string;
+}
+
+export interface AssistantProfile {
+  /** The folder of the profile, with no link in it. */
+  readonly path: string;
+  readonly config: AssistantProfileFile;
+  /** Where the assistant's runner listens. */
+  readonly socket: string;
+}
+
+const FOLDERS = ["executions", "artifacts", "mailbox"];
+const BOT_FOLDERS = ["engines", "engines/codex", "engines/pi", "memory", "tmp", "outgoing", "attachments", "telemetry"];
+const DATABASE_FILES = ["assistant.sqlite", "assistant.sqlite-wal", "assistant.sqlite-shm"];
+
+/** Reads who an assistant is and how it works, and makes the folders that its profile lacks. */
+export function loadProfile(directory: string): AssistantProfile {
+  const path = realpathSync(resolve(directory));
+  const config = resolveProfile(readProfileFile(join(path, "profile.json")));
+  prepareFolders(path, config);
+  return { path, config, socket: join(path, "runner.sock") };
+}
+
+function readProfileFile(path: string): Record<string, unknown> {
+  if (lstatSync(path).isSymbolicLink()) throw new Error("Profile cannot be a symlink");
+  const profile: unknown = JSON.parse(readFileSync(path, "utf8"));
+  return isRecord(profile) ? profile : {};
+}
+
+function resolveProfile(file: Record<string, unknown>): AssistantProfileFile {
+  requireLayout(file);
+  const { schema, assistantId, owner, mode, fixtureDelayMs, memoryDefaultScope = "user", memoryRoot } = file;
+  if (schema !== 1 || !isName(assistantId) || !isName(owner)) throw new Error("Unsupported or incomplete profile");
+  resolveHarnesses(file);
+  validateTelemetry(file.telemetry);
+  if (mode !== "fixture" && mode !== "model") throw new Error("mode must be fixture or model");
+  const concurrency = resolveConcurrency(file.concurrency);
+  if (!isWholeNumber(fixtureDelayMs, 0, 60_000)) throw new Error("fixtureDelayMs must be 0..60000");
+  const runPolicy = RunPolicy.resolve(file.runPolicy);
+  const memoryPolicy = MemorySynthesisPolicy.resolve(file.memoryPolicy);
+  if (memoryDefaultScope !== "agent" && memoryDefaultScope !== "user") {
+    throw new Error("memoryDefaultScope must be agent or user");
+  }
+  if (memoryRoot !== undefined && !(isName(memoryRoot) && isAbsolute(memoryRoot))) {
+    throw new Error("memoryRoot must be an explicit absolute path");
+  }
+  const timeZone = file.timeZone ?? "UTC";
+  CalendarSchedule.normalize({ kind: "calendar", timeZone, hours: [9], minutes: [0] });
+  return {
+    ...file,
+    concurrency,
+    runPolicy,
+    memoryPolicy,
+    memoryDefaultScope,
+    timeZone,
+    ...(file.workspace !== undefined && { workspace: resolveWorkspace(file.workspace) }),
+  } as unknown as AssistantProfileFile;
+}
+
+function requireLayout({ layout, botBinding: bound, assistantId, owner, ...file }: Record<string, unknown>): void {
+  if (layout !== undefined && layout !== "bot-v1") throw new Error("Unsupported profile layout");
+  if (layout === undefined) {
+    if (bound !== undefined) throw new Error("Bot binding requires bot-v1 layout");
+    return;
+  }
+  const binding = botBinding(bound);
+  const isBound = assistantId === binding.botId && owner === canonicalJson([binding.owner.kind, binding.owner.id]);
+  if (!isBound || file.memoryRoot !== undefined || file.memoryDefaultScope !== "agent") {
+    throw new Error("Bot profile binding or memory scope differs");
+  }
+}
+
+function isName(value: unknown): value is string {
+  return typeof value === "string" && value !== "";
+}
+
+export function resolveConcurrency(value: unknown = 8): number {
+  if (!isWholeNumber(value, 1, 8)) throw new Error("concurrency must be 1..8");
+  return value;
+}
+
+export function validateTelemetry(value: unknown): void {
+  if (value !== undefined && typeof membersOf(value, ["enabled"])?.enabled !== "boolean") {
+    throw new Error("telemetry accepts only an explicit enabled boolean");
+  }
+}
+
+function resolveWorkspace(value: unknown): string {
+  if (!isName(value) || !isAbsolute(value)) {
+    throw new Error("Persisted workspace must be absolute; init resolves relative bindings");
+  }
+  const path = realpathSync(value);
+  if (!statSync(path).isDirectory()) throw new Error("workspace must be an explicit existing directory");
+  return path;
+}
+
+function prepareFolders(path: string, { layout }: AssistantProfileFile): void {
+  chmodSync(path, 0o700);
+  const isBot = layout === "bot-v1";
+  for (const name of isBot ? [...FOLDERS, ...BOT_FOLDERS] : FOLDERS) makeRealFolder(join(path, name));
+  const databaseFiles = isBot ? DATABASE_FILES : [];
+  for (const name of databaseFiles) {
+    if (lstatSync(join(path, name), { throwIfNoEntry: false })?.isSymbolicLink()) {
+      throw new Error("Bot database cannot be a symlink");
+    }
+  }
+}
+
+function makeRealFolder(path: string): void {
+  try {
+    mkdirSync(path, { mode: 0o700 });
+  } catch (error) {
+    if (!isFileError(error, "EEXIST")) throw error;
+  }
+  if (!lstatSync(path).isDirectory()) throw new Error("Profile directory cannot be a symlink or file");
+}

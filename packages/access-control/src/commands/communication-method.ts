@@ -38,6 +38,7 @@ export function taking<Key extends string>(
   return (command, params) => run(command, parameters(params, keys) as { readonly [Name in Key]?: unknown });
 }
 
+/** The same for one that writes nothing but temporary tables. */
 export function reading<Key extends string>(...method: Parameters<typeof taking<Key>>): CommunicationMethod {
   return onlyReads(taking(...method));
 }

@@ -14,9 +14,9 @@ import type {
   MetadataDiscovery,
 } from "../../ledger/execution-port.ts";
 import { CollaborationError, fields, optionalText, text } from "../../ledger/fields.ts";
-import type { ConversationOwner } from "../core/access.ts";
 import {
   allowedConversations,
+  type ConversationOwner,
   conversation,
   conversationBaseAllowed,
   conversationDenied,

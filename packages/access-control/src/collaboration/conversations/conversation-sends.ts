@@ -10,10 +10,8 @@ import { insertActorMessage, insertExecutionRequest } from "../../ledger/ledger-
 import { conversation, conversationAllowed, parseConversation } from "../core/access.ts";
 import { assistantThreadGuard } from "../core/assistant-line.ts";
 import type { CollaborationCore } from "../core/core.ts";
-import type { ExecutionIntent } from "../core/execution-requests.ts";
-import { executionIntent } from "../core/execution-requests.ts";
-import type { SendResult } from "../core/send-keys.ts";
-import { dedupe } from "../core/send-keys.ts";
+import { type ExecutionIntent, executionIntent } from "../core/execution-requests.ts";
+import { dedupe, type SendResult } from "../core/send-keys.ts";
 import { consumeToolBudget } from "./delegation-budgets.ts";
 import { AUTHORITY_MS, authorizeExecution } from "./execution-authority.ts";
 

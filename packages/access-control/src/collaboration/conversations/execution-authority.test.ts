@@ -2,8 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { encodeConversationRef } from "@quillmoor/appserver-protocol/collaboration";
 import { openTestServerFile } from "@quillmoor/storage-node/testing/server-database";
-import type { InputOrigin } from "../../ledger/input-origins.ts";
-import { inputIdOf } from "../../ledger/input-origins.ts";
+import { type InputOrigin, inputIdOf } from "../../ledger/input-origins.ts";
 import { openTestCollaboration, openTwoSides, TestCollaboration } from "../../testing/test-collaboration.ts";
 import type { AssistantThreads } from "../core/attached-parts.ts";
 

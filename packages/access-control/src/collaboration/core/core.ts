@@ -17,8 +17,7 @@ import { ThreadOrchestrationLedger } from "../../orchestration/threads/orchestra
 import type { Collaboration } from "../collaboration.ts";
 import type { CreationReceipts } from "../conversations/conversation-creation.ts";
 import type { DeliveryMemory } from "../network/delivery-memory.ts";
-import type { ReadConversationOwner } from "./access.ts";
-import { allows, ownsResource } from "./access.ts";
+import { allows, ownsResource, type ReadConversationOwner } from "./access.ts";
 import type { AssistantThreads, CollaborationSpaces, PersonalAssistantHost } from "./attached-parts.ts";
 import { BoundedMap } from "./bounded-map.ts";
 import type { SentMessage } from "./conversation-deliveries.ts";

@@ -2,8 +2,7 @@ import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import type { ExecutionReceipt } from "../../ledger/execution-port.ts";
 import { updateExecutionRequest } from "../../ledger/execution-state.ts";
-import type { InputOrigin } from "../../ledger/input-origins.ts";
-import { inputIdOf } from "../../ledger/input-origins.ts";
+import { type InputOrigin, inputIdOf } from "../../ledger/input-origins.ts";
 import { openTwoSides } from "../../testing/test-collaboration.ts";
 
 const REFUSED = Object.assign(new Error("refused"), { code: -32600 });

@@ -1,7 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import type { InputOrigin } from "../../ledger/input-origins.ts";
-import { inputIdOf } from "../../ledger/input-origins.ts";
+import { type InputOrigin, inputIdOf } from "../../ledger/input-origins.ts";
 import type { ActorMessageRow } from "../../ledger/ledger-rows.ts";
 import { openTestCollaboration } from "../../testing/test-collaboration.ts";
 import { modelInput } from "./model-input.ts";

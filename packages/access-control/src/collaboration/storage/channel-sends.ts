@@ -10,8 +10,7 @@ import { activeSource, enqueueChannelDelivery } from "../../channels/connections
 import { MAX_CONTENT, plainError, text } from "../../ledger/fields.ts";
 import { insertActorMessage } from "../../ledger/ledger-writes.ts";
 import type { CollaborationCore } from "../core/core.ts";
-import type { SendResult } from "../core/send-keys.ts";
-import { dedupe, sendOf } from "../core/send-keys.ts";
+import { dedupe, type SendResult, sendOf } from "../core/send-keys.ts";
 import { send } from "./direct-messages.ts";
 import { wakeMember } from "./group-wakes.ts";
 

@@ -10,8 +10,7 @@ import { requireAction } from "../core/access.ts";
 import type { CollaborationCore } from "../core/core.ts";
 import { createRequest, executionIntent, MAX_INPUTS } from "../core/execution-requests.ts";
 import { message } from "../core/request-lookups.ts";
-import type { SendResult } from "../core/send-keys.ts";
-import { dedupe } from "../core/send-keys.ts";
+import { dedupe, type SendResult } from "../core/send-keys.ts";
 
 const SEND_FIELDS = ["targetActorId", "content", "replyTo", "idempotencyKey", "execution"];
 const REQUEST_FIELDS = ["targetActorId", "messageIds", "execution", "idempotencyKey"];

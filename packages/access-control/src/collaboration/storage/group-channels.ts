@@ -6,8 +6,7 @@ import { callExtensionHook } from "../../channels/communication-extension.ts";
 import { plainError, text } from "../../ledger/fields.ts";
 import type { CollaborationCore } from "../core/core.ts";
 import { dedupe } from "../core/send-keys.ts";
-import type { ChannelMemberView } from "./group-wakes.ts";
-import { wakeState } from "./group-wakes.ts";
+import { type ChannelMemberView, wakeState } from "./group-wakes.ts";
 
 export interface ChannelGroupInput {
   readonly title: string;

@@ -3,8 +3,7 @@ import { test } from "node:test";
 import { encodeConversationRef } from "@quillmoor/appserver-protocol/collaboration";
 import type { ActorContext, IssuedCredential } from "@quillmoor/identity-core/types";
 import type { AssistantModelAuthority, ProvisionedAssistant } from "../../assistants/assistant-records.ts";
-import type { AssistantGrant, InputOrigin } from "../../ledger/input-origins.ts";
-import { inputIdOf, recordInputOrigin } from "../../ledger/input-origins.ts";
+import { type AssistantGrant, type InputOrigin, inputIdOf, recordInputOrigin } from "../../ledger/input-origins.ts";
 import { insertExecutionRequest } from "../../ledger/ledger-writes.ts";
 import { openTwoSides } from "../../testing/test-collaboration.ts";
 

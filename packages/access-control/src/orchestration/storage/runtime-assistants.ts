@@ -4,8 +4,7 @@ import { primaryResultCode } from "@quillmoor/sqlite-node/errors";
 import { AssistantThreadStore } from "../../assistants/assistant-thread-store.ts";
 import { PersonalAssistants } from "../../assistants/personal-assistants.ts";
 import type { AssistantThreadGuard } from "../../assistants/thread-core.ts";
-import type { AssistantGrant } from "../../ledger/input-origins.ts";
-import { ACTOR_INPUT_PREFIX } from "../../ledger/input-origins.ts";
+import { ACTOR_INPUT_PREFIX, type AssistantGrant } from "../../ledger/input-origins.ts";
 import type { AssistantAdmission } from "../client/orchestration-runtime-contract.ts";
 import type { RuntimeOperations } from "./orchestration-runtime-state.ts";
 

@@ -33,8 +33,7 @@ export class EngineProcess {
   readonly executable: string;
   readonly options: EngineOptions;
   readonly client: PipeClient;
-  /** Done when the process is gone. */
-  readonly gone: Promise<void>;
+  readonly #gone: Promise<void>;
   userAgent = "";
   readonly #process: ChildProcess;
   #errors = "";
@@ -73,7 +72,7 @@ export class EngineProcess {
     errors.on("data", (text) => {
       this.#errors = (this.#errors + text).slice(-KEPT_ERROR_LENGTH);
     });
-    this.gone = new Promise((resolve) => {
+    this.#gone = new Promise((resolve) => {
       this.#process.once("exit", () => resolve());
       this.#process.once("error", (error) => {
         this.#errors = error.message;
@@ -86,7 +85,7 @@ export class EngineProcess {
   async end(): Promise<void> {
     this.client.close();
     const timer = setTimeout(() => this.#kill(), END_MS);
-    await this.gone;
+    await this.#gone;
     clearTimeout(timer);
   }
 

@@ -1,5 +1,4 @@
 import type { Protocol } from "devtools-protocol";
-import { Emitter } from "../emitter.ts";
 import { type EngineOptions, EngineProcess } from "./engine-process.ts";
 import type { Session } from "./pipe-client.ts";
 
@@ -16,7 +15,7 @@ export interface PageGuard {
 }
 
 /** A running engine of one partition, and the pages that were asked for in it. No other page stays open. */
-export class Engine extends Emitter<{ gone(): void }> {
+export class Engine {
   readonly process: EngineProcess;
   readonly #pages = new Map<string, { guard: PageGuard; session: Session }>();
   /** Pages that have just come, while it isn't known yet which of them was asked for. */
@@ -48,9 +47,7 @@ export class Engine extends Emitter<{ gone(): void }> {
   }
 
   private constructor(process: EngineProcess) {
-    super();
     this.process = process;
-    process.gone.then(() => this.emit("gone"));
     this.browser.on("Target.attachedToTarget", (arrival) => this.#receive(arrival));
     this.browser.on("Fetch.requestPaused", (request) => this.#judge(request));
   }

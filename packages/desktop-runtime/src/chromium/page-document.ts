@@ -116,8 +116,10 @@ export class PageDocuments extends Emitter<{ document(document: PageDocument): v
       known.hear(piece);
       return;
     }
-    // The relay begins with the address.
-    const document = new PageDocument(session, context, JSON.parse(firstWord(piece)[1]));
+    const [kind, address] = firstWord(piece);
+    // The relay begins with this. Anything else comes from a document that was left a moment ago.
+    if (kind !== ".hello") return;
+    const document = new PageDocument(session, context, JSON.parse(address));
     this.#known.set(context, document);
     this.current = document;
     this.emit("document", document);

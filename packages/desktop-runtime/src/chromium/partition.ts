@@ -36,11 +36,16 @@ export class EnginePartition implements Partition {
   engine(): Promise<Engine> {
     if (this.#engine !== null) return this.#engine;
     const engine = this.#start();
-    const forget = () => {
-      if (this.#engine === engine) this.#engine = null;
-    };
-    engine.then((started) => started.on("gone", forget), forget);
     this.#engine = engine;
+    const lose = (ended?: Promise<void>) => {
+      if (this.#engine !== engine) return;
+      this.#engine = null;
+      if (ended !== undefined) this.#ended = ended;
+    };
+    engine.then(
+      ({ browser, process }) => browser.on("ended", () => lose(process.end())),
+      () => lose(),
+    );
     return engine;
   }
 

@@ -1,0 +1,28 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { existsSync } from "node:fs";
+import { delimiter, join } from "node:path";
+import type { Readable } from "node:stream";
+
+const PROGRAMS = ["chromium", "Xvfb", "openbox", "xdotool"];
+
+/** What this machine lacks for real windows; null when it lacks nothing. */
+export function missingForWindows(): string | null {
+  const directories = (process.env.PATH ?? "").split(delimiter);
+  const missing = PROGRAMS.filter((name) => !directories.some((directory) => existsSync(join(directory, name))));
+  return missing.length === 0 ? null : `real windows need ${missing.join(", ")}`;
+}
+
+/** A screen of its own for this process, with a window manager. Gives what ends both. */
+export async function openDisplay(): Promise<() => void> {
+  const options = ["-displayfd", "3", "-screen", "0", "1280x900x24", "-nolisten", "tcp"];
+  const server = spawn("Xvfb", options, { stdio: ["ignore", "ignore", "ignore", "pipe"] });
+  const [number] = await once(server.stdio[3] as Readable, "data");
+  process.env.DISPLAY = `:${String(number).trim()}`;
+  delete process.env.WAYLAND_DISPLAY;
+  const windowManager = spawn("openbox", { stdio: "ignore" });
+  return () => {
+    windowManager.kill();
+    server.kill();
+  };
+}

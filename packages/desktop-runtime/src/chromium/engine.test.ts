@@ -1,0 +1,72 @@
+import assert from "node:assert/strict";
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { after, before, test } from "node:test";
+import { setTimeout as delay } from "node:timers/promises";
+import { fileURLToPath } from "node:url";
+import { openDesktopRuntime } from "../open.ts";
+import { type PageServer, servePages } from "../testing/serve-pages.ts";
+import { realRuntime } from "./real-runtime.fixture.ts";
+
+const real = realRuntime();
+let site: PageServer;
+
+before(async () => {
+  site = await servePages({
+    "/": (_request, response) => response.setHeader("set-cookie", "kept=1; Max-Age=1000; HttpOnly").end("hello"),
+  });
+});
+after(() => site.close());
+
+/** The processes that keep their data in this directory. */
+function enginesIn(directory: string): number[] {
+  return readdirSync("/proc")
+    .map(Number)
+    .filter((pid) => pid > 0 && commandLine(pid).includes(`--user-data-dir=${directory}`));
+}
+
+function commandLine(pid: number): string {
+  try {
+    return readFileSync(`/proc/${pid}/cmdline`, "utf8");
+  } catch {
+    return "";
+  }
+}
+
+test("a desktop that is killed leaves no engine behind, and the next one finds its cookies", async (t) => {
+  const profile = mkdtempSync(join(tmpdir(), "quillmoor-killed-"));
+  t.after(() => rmSync(profile, { recursive: true, force: true }));
+  const program = fileURLToPath(new URL("./killed-desktop.fixture.ts", import.meta.url));
+  const desktop = spawn(process.execPath, [program, profile, site.url("/")], { stdio: ["ignore", "pipe", "inherit"] });
+  await once(desktop.stdout, "data");
+  assert.notEqual(enginesIn(profile).length, 0);
+  desktop.kill("SIGKILL");
+  const killed = performance.now();
+  while (enginesIn(profile).length > 0) await delay(10);
+  assert.ok(performance.now() - killed < 2000);
+
+  const next = await openDesktopRuntime("quillmoor-test");
+  await next.takeProfile(profile, join(profile, "desktop.sock"));
+  assert.deepEqual(await next.partition().cookies(site.url("/")), [{ name: "kept", value: "1" }]);
+  await next.close();
+});
+
+test("an engine that is killed takes its pages with it, and the next one has the desktop's cookies", async (t) => {
+  const partition = real.runtime.partition();
+  const cookie = { url: site.url("/"), name: "owner", value: "proof", httpOnly: true, sameSite: "strict" } as const;
+  await partition.setCookie(cookie);
+  const page = await real.openPage(t, site.url("/"));
+  const gone = new Promise<void>((resolve) => page.on("destroyed", resolve));
+  const open = assert.rejects(
+    page.debugger.send("Runtime.evaluate", { expression: "new Promise(() => {})", awaitPromise: true }),
+  );
+  for (const engine of enginesIn(real.profile)) process.kill(engine, "SIGKILL");
+  await Promise.all([gone, open]);
+  assert.equal(page.window?.destroyed, true);
+
+  await real.openPage(t, site.url("/"));
+  assert.match(site.requests.at(-1)?.headers.cookie ?? "", /owner=proof/);
+});

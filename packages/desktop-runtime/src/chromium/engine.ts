@@ -147,11 +147,15 @@ export class Engine {
       this.browser.send("Fetch.failRequest", { requestId, errorReason: "Aborted" }).catch(() => {});
       return;
     }
-    if (page !== undefined && responseStatusCode !== undefined && !isRedirect(responseStatusCode)) page.arrives();
+    if (page !== undefined && bringsDocument(request)) page.arrives();
     this.browser.send("Fetch.continueRequest", { requestId }).catch(() => {});
   }
 }
 
-function isRedirect(status: number): boolean {
-  return [301, 302, 303, 307, 308].includes(status);
+/** Whether this is an answer that takes the place of the old document: no redirect, no download, not empty. */
+function bringsDocument({ responseStatusCode: status, responseHeaders = [] }: Protocol.Fetch.RequestPausedEvent) {
+  if (status === undefined || [204, 205, 301, 302, 303, 307, 308].includes(status)) return false;
+  return !responseHeaders.some(
+    ({ name, value }) => name.toLowerCase() === "content-disposition" && /^\s*attachment/i.test(value),
+  );
 }

@@ -57,8 +57,7 @@ export class Guest {
       this.#look = value as GuestLook;
       this.#show();
     } else if (kind === "guest-src") {
-      const src = value === "" ? "about:blank" : (value as string);
-      if (!this.page.emit("navigate", src)) this.page.load(src).catch(ignoreGone);
+      this.page.follow((value as string) || "about:blank");
     }
   }
 

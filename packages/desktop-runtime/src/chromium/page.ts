@@ -58,6 +58,9 @@ export class EnginePage extends Emitter<PageEvents & OwnEvents> implements Page 
     this.#documents = new PageDocuments({ window: isWindow, bridge: parts.bridge !== null, guest: !isWindow });
     this.#documents.on("document", (document) => {
       answerPermissions(this, document);
+      document.on("told", (kind, rest) => {
+        if (kind === "leave") this.follow(JSON.parse(rest));
+      });
       if (parts.bridge !== null) bridgeDocument(this, document, parts.bridge.channels);
       this.emit("document", document);
     });
@@ -98,6 +101,11 @@ export class EnginePage extends Emitter<PageEvents & OwnEvents> implements Page 
   async load(url: string): Promise<void> {
     if (this.destroyed) throw new Error("The page is gone");
     await this.#navigation.load(await this.session, url);
+  }
+
+  /** Loads an address that isn't the desktop's own idea, if nobody prevents it. */
+  follow(url: string): void {
+    if (!this.emit("navigate", url)) this.load(url).catch(() => {}); // The person sees what went wrong.
   }
 
   reload(): void {

@@ -3,6 +3,7 @@ import type { PermissionAsk } from "../contract/partition.ts";
 import { pageScript } from "../page-script.ts";
 import type { EnginePage } from "./page.ts";
 import type { PageDocument } from "./page-document.ts";
+import type { EnginePartition } from "./partition.ts";
 import { firstWord } from "./pieces.ts";
 import type { Session } from "./pipe-client.ts";
 
@@ -41,12 +42,20 @@ export function answerPermissions(page: EnginePage, document: PageDocument): voi
     if (kind !== "permission") return;
     const [id, text] = firstWord(rest);
     const asked = JSON.parse(text) as Asked;
-    const allowed = await Promise.resolve(
-      page.partition.permissions?.request({ page, url: document.url, ...asked }),
-    ).catch(() => false);
+    const allowed = await decide({ page, url: document.url, ...asked });
     if (allowed) await grant(await page.session, document.url, asked);
     document.say("permission", id);
   });
+}
+
+async function decide(ask: PermissionAsk): Promise<boolean> {
+  const { permissions } = ask.page.partition as EnginePartition;
+  try {
+    return (await permissions?.request(ask)) ?? false;
+  } catch {
+    // A policy that fails allows nothing.
+    return false;
+  }
 }
 
 async function grant(session: Session, url: string, asked: Asked): Promise<void> {

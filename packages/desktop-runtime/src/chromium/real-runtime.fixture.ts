@@ -32,13 +32,13 @@ export function realRuntime() {
     async openPage(
       t: { after(end: () => void): void },
       url: string,
-      options: Partial<WindowOptions> = {},
+      { bridge = true, ...options }: Partial<WindowOptions> & { bridge?: boolean } = {},
     ): Promise<Page> {
       const window = runtime.createWindow({
         title: "Test",
         bounds: { width: 900, height: 700 },
         partition: runtime.partition(),
-        bridgeScript: "globalThis.desktop = desktop;",
+        ...(bridge ? { bridgeScript: "globalThis.desktop = desktop;" } : {}),
         ...options,
       });
       t.after(() => window.destroy());
@@ -79,15 +79,14 @@ export async function click(page: Page, x: number, y: number): Promise<void> {
   await page.debugger.send("Input.dispatchMouseEvent", { ...at, type: "mouseReleased" });
 }
 
-/** The person's keyboard: one key after another, each as `KeyboardEvent.key`, with Ctrl before it as in "Ctrl+c". */
+/** The person's keyboard: one key after another, each as `KeyboardEvent.key`, perhaps held with another: "Ctrl+c". */
 export async function press(page: Page, ...keys: string[]): Promise<void> {
   for (const name of keys) {
-    const control = name.startsWith("Ctrl+");
-    const key = control ? name.slice(5) : name;
-    const text = key === "Enter" ? "\r" : key.length === 1 && !control ? key : undefined;
+    const [, held = "", key = ""] = /^(?:(Ctrl|Shift)\+)?(.+)$/.exec(name) ?? [];
+    const text = key === "Enter" ? "\r" : key.length === 1 && held === "" ? key : undefined;
     const stroke = {
       key,
-      modifiers: control ? 2 : 0,
+      modifiers: { Ctrl: 2, Shift: 8 }[held] ?? 0,
       windowsVirtualKeyCode: KEY_CODES[key] ?? key.toUpperCase().charCodeAt(0),
     };
     await page.debugger.send("Input.dispatchKeyEvent", { ...stroke, type: text ? "keyDown" : "rawKeyDown", text });

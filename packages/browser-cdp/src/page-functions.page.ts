@@ -1,0 +1,81 @@
+/// <reference lib="dom" />
+// What an agent's tools do in a page, in a world of their own. Nothing of it stays there between two calls.
+import { type PageContext, readContext } from "./page/context.ts";
+import {
+  describe,
+  type ElementMetadata,
+  isActionable,
+  isConnected,
+  isEditable,
+  isEditableContent,
+  isPutAway,
+  isSensitive,
+  isVisible,
+} from "./page/elements.ts";
+import { method, property } from "./page/members.ts";
+import { focusedElement, holdsHit, isWithin, walk } from "./page/tree.ts";
+
+/** What speaks against acting on an element. */
+export type ElementProblem = "STALE_REF" | "ELEMENT_NOT_ACTIONABLE" | "POLICY_BLOCKED" | "ELEMENT_NOT_EDITABLE";
+
+const getSelection = method(Document, "getSelection");
+
+const functions = {
+  viewport(): { width: number; height: number; scale: number } {
+    return { width: innerWidth, height: innerHeight, scale: visualViewport?.scale ?? 1 };
+  },
+
+  /** Done when the page has drawn twice. */
+  rendered(): Promise<null> {
+    return new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(() => resolve(null))));
+  },
+
+  /** What a person could act on. */
+  collect(limit: number): Element[] {
+    const found: Element[] = [];
+    walk(document, (element) => {
+      if (found.length === limit || isPutAway(element)) return false;
+      if (isActionable(element) && isVisible(element)) found.push(element);
+      return true;
+    });
+    return found;
+  },
+
+  describeAll(this: readonly Element[]): ElementMetadata[] {
+    return this.map(describe);
+  },
+
+  /** `expected` is what the agent was told about the element. */
+  check(this: Element, expected: ElementMetadata, editing: boolean): ElementProblem | null {
+    const found = describe(this);
+    const isSame = (["tag", "type", "role", "name"] as const).every((key) => found[key] === expected[key]);
+    if (!isConnected(this) || !isSame) return "STALE_REF";
+    if (!isVisible(this) || found.disabled) return "ELEMENT_NOT_ACTIONABLE";
+    if (editing && isSensitive(this)) return "POLICY_BLOCKED";
+    return editing && !isEditable(this) ? "ELEMENT_NOT_EDITABLE" : null;
+  },
+
+  containsHit(this: Element, hit: Node): boolean {
+    return holdsHit(this, hit);
+  },
+
+  focused(this: Element): boolean {
+    return isWithin(focusedElement(), this);
+  },
+
+  selectContents(this: Element): null {
+    if (isEditableContent(this)) getSelection(document)?.selectAllChildren(this);
+    else (property(this, "select") as () => void).call(this);
+    return null;
+  },
+
+  context(limit: number, includeSelection: boolean): PageContext {
+    return readContext(limit, includeSelection);
+  },
+};
+
+export type PageFunctions = typeof functions;
+
+// biome-ignore lint/style/useConst: the function around this script declares it.
+declare let pageFunctions: PageFunctions;
+pageFunctions = functions;

@@ -1,0 +1,161 @@
+/// <reference lib="dom" />
+import { browserControlAttributesAreSensitive } from "@quillmoor/browser-core/sensitive-controls";
+import { getter, method, property } from "./members.ts";
+import { contentOf, isWithinSuch } from "./tree.ts";
+
+/** What an agent learns about an element. */
+export interface ElementMetadata {
+  tag: string;
+  type: string;
+  role: string;
+  name: string;
+  disabled: boolean;
+  value?: string;
+}
+
+/** Stands where a secret would be. */
+export const REDACTED = "<browser__redacted_form_control />";
+
+const ROLES: Partial<Record<string, string>> = {
+  A: "link",
+  BUTTON: "button",
+  INPUT: "textbox",
+  TEXTAREA: "textbox",
+  SELECT: "combobox",
+};
+const CONTROL_TAGS = ["INPUT", "TEXTAREA", "SELECT"];
+const UNREAD_TAGS = ["SCRIPT", "STYLE", "NOSCRIPT", "TEMPLATE"];
+const TEXT_TYPES = ["text", "search", "url", "tel", "email", "password"];
+
+export const textOf = getter(CharacterData, "data");
+export const clientRects = method(Element, "getClientRects");
+export const isConnected = getter(Node, "isConnected");
+const tagName = getter(Element, "tagName");
+const attribute = method(Element, "getAttribute");
+const hasAttribute = method(Element, "hasAttribute");
+const matches = method(Element, "matches");
+
+export function describe(element: Element): ElementMetadata {
+  const sensitive = isSensitive(element);
+  const role = attribute(element, "role") ?? ROLES[tagOf(element)] ?? "element";
+  const value = sensitive ? REDACTED : property(element, "value");
+  return {
+    tag: tagOf(element),
+    type: attribute(element, "type") ?? "",
+    role,
+    name: nameOf(element, !sensitive || role === "link" || role === "button"),
+    disabled: isDisabled(element),
+    ...(value !== undefined && { value: String(value).slice(0, 2000) }),
+  };
+}
+
+function tagOf(element: Element): string {
+  return tagName(element).toUpperCase();
+}
+
+/** An input, a text area or a list. */
+export function isControl(element: Element): boolean {
+  return CONTROL_TAGS.includes(tagOf(element));
+}
+
+/** Whether nobody is meant to read what it holds. */
+export function isUnread(element: Element): boolean {
+  return UNREAD_TAGS.includes(tagOf(element));
+}
+
+/** `byText` says whether the element's own text may be its name. */
+export function nameOf(element: Element, byText: boolean): string {
+  const labels = (property(element, "labels") as Iterable<Element> | null | undefined) ?? [];
+  const sources = [
+    () => attribute(element, "aria-label"),
+    () => Array.from(labels, namingText).join(" "),
+    () => attribute(element, "placeholder"),
+    () => attribute(element, "title"),
+    () => (byText && !isControl(element) && !isEditableContent(element) ? namingText(element) : null),
+    () => attribute(element, "name"),
+    () => attribute(element, "id"),
+  ];
+  for (const source of sources) {
+    const name = onOneLine(source() ?? "");
+    if (name !== "") return name.slice(0, 240);
+  }
+  return "";
+}
+
+/** The text inside, without what may be a secret: a name is always shown. */
+function namingText(element: Element): string {
+  let text = "";
+  for (const node of contentOf(element)) {
+    if (node instanceof Text) text += textOf(node);
+    else if (node instanceof Element && !isUnread(node) && !holdsSecret(node)) text += namingText(node);
+  }
+  return text;
+}
+
+export function onOneLine(text: string): string {
+  return text.replace(/\s+/g, " ").trim();
+}
+
+/** By its own attributes alone. */
+export function holdsSecret(element: Element): boolean {
+  return browserControlAttributesAreSensitive({
+    type: attribute(element, "type"),
+    id: attribute(element, "id"),
+    name: attribute(element, "name"),
+    autocomplete: attribute(element, "autocomplete"),
+    "aria-label": attribute(element, "aria-label"),
+    placeholder: attribute(element, "placeholder"),
+  });
+}
+
+export function isSensitive(node: Node): boolean {
+  return isWithinSuch(node, holdsSecret);
+}
+
+/** Whether a person could act on it, if it can be seen. */
+export function isActionable(element: Element): boolean {
+  return matches(element, "a[href],button,input,textarea,select,[role],[contenteditable],[tabindex]");
+}
+
+export function isVisible(element: Element): boolean {
+  return (
+    isConnected(element) &&
+    isShown(getComputedStyle(element)) &&
+    hasArea(clientRects(element)) &&
+    !isWithinSuch(element, isPutAway)
+  );
+}
+
+/** Together with all that it holds. */
+export function isPutAway(element: Element): boolean {
+  return hasAttribute(element, "hidden") || hasAttribute(element, "inert");
+}
+
+export function isShown({ visibility, display, opacity }: CSSStyleDeclaration): boolean {
+  return visibility !== "hidden" && display !== "none" && opacity !== "0";
+}
+
+export function hasArea(rects: Iterable<DOMRect>): boolean {
+  for (const { width, height } of rects) if (width > 0 && height > 0) return true;
+  return false;
+}
+
+function isDisabled(element: Element): boolean {
+  return (
+    property(element, "disabled") === true ||
+    matches(element, ":disabled") ||
+    attribute(element, "aria-disabled") === "true" ||
+    isWithinSuch(element, (each) => hasAttribute(each, "inert"))
+  );
+}
+
+export function isEditableContent(element: Element): boolean {
+  return property(element, "isContentEditable") === true;
+}
+
+/** Whether text can be typed into it. */
+export function isEditable(element: Element): boolean {
+  if (property(element, "readOnly") === true) return false;
+  const isTextInput = tagOf(element) === "INPUT" && TEXT_TYPES.includes(property(element, "type") as string);
+  return isTextInput || tagOf(element) === "TEXTAREA" || isEditableContent(element);
+}

@@ -1,0 +1,45 @@
+import { mkdtempSync, rmSync } from "node:fs";
+import type { RequestListener } from "node:http";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { after } from "node:test";
+import type { Page } from "@quillmoor/desktop-runtime/contract/page";
+import { openDesktopRuntime } from "@quillmoor/desktop-runtime/open";
+import { servePages } from "@quillmoor/desktop-runtime/testing/serve-pages";
+import { useTestEngine } from "@quillmoor/desktop-runtime/testing/test-engine";
+
+/** One real engine for all tests of a file. */
+export async function realPages() {
+  await useTestEngine();
+  const profile = mkdtempSync(join(tmpdir(), "quillmoor-browser-"));
+  const pages: Record<string, string | RequestListener> = {};
+  const site = await servePages(pages);
+  const runtime = await openDesktopRuntime("quillmoor-browser-test");
+  after(async () => {
+    await runtime.close();
+    await site.close();
+    rmSync(profile, { recursive: true, force: true });
+  });
+  await runtime.takeProfile(profile, join(profile, "desktop.sock"));
+
+  return {
+    /** The address of a page with this content. Each host that ends in ".localhost" is a site of its own. */
+    serve(page: string | RequestListener, host?: string): string {
+      const path = `/${Object.keys(pages).length}`;
+      pages[path] = typeof page === "string" ? `<!doctype html>${page}` : page;
+      return site.url(path, host);
+    },
+
+    /** Shows an address, as long as the test runs, or all tests. */
+    async open(url: string, t?: { after(end: () => void): void }): Promise<Page> {
+      const window = runtime.createWindow({
+        title: "Test",
+        bounds: { width: 900, height: 700 },
+        partition: runtime.partition(),
+      });
+      t?.after(() => window.destroy());
+      await window.page.load(url);
+      return window.page;
+    },
+  };
+}

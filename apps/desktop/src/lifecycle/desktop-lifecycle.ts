@@ -1,0 +1,183 @@
+import type { AppWindow } from "@quillmoor/desktop-runtime/contract/window";
+
+/** Where a wish to quit came from: the tray's menu, an update that wants to be installed, or the system. */
+export type QuitSource = "tray" | "update" | "app";
+
+export type QuitDecision = "quit" | "hide" | "cancel";
+
+export interface DesktopLifecyclePorts {
+  getWindow(): AppWindow | null;
+  /** Done when the window's page has loaded. Makes none once the lifecycle is quitting. */
+  createWindow(): Promise<void>;
+  showDock(): Promise<void>;
+  hideDock(): void;
+  /** Whether the dock shows the application only while its window is there. */
+  dockMode(): "keep" | "menu-bar-only";
+  confirmQuit(source: QuitSource): Promise<QuitDecision>;
+  stopRuntime(): Promise<void>;
+  destroyTray(): void;
+  reportError(error: unknown): void;
+  /** Ends the process at once. */
+  exit(code: number): void;
+}
+
+/**
+ * Shows and hides the main window, and is the one way out of the process. Closing the window only hides it: the tray,
+ * the daemon and its agents go on.
+ */
+export class DesktopLifecycle {
+  readonly #ports: DesktopLifecyclePorts;
+  #started = false;
+  #quitting = false;
+  /** Goes up with each show, hide and stop; a show that is overtaken gives up. */
+  #visibilityRevision = 0;
+  /** The show in progress, unless it was overtaken. */
+  #opening: Promise<void> | undefined;
+  #creating: Promise<void> | undefined;
+  #confirming: Promise<void> | undefined;
+  #stopping: Promise<void> | undefined;
+
+  constructor(ports: DesktopLifecyclePorts) {
+    this.#ports = ports;
+  }
+
+  get quitting(): boolean {
+    return this.#quitting;
+  }
+
+  /** The end of the start-up. Until then `show` makes no window, for this one is about to come. */
+  showFirstWindow(): Promise<void> {
+    this.#started = true;
+    return this.show();
+  }
+
+  /** Done when the main window is there and shown. Fails when it can't be made; the next call tries again. */
+  show(): Promise<void> {
+    if (!this.#started || this.#quitting) return Promise.resolve();
+    if (this.#opening) return this.#opening;
+    const opening = this.#open(++this.#visibilityRevision).finally(() => {
+      if (this.#opening === opening) this.#opening = undefined;
+    });
+    this.#opening = opening;
+    return opening;
+  }
+
+  hide(): void {
+    if (this.#quitting) return;
+    this.#visibilityRevision += 1;
+    this.#opening = undefined;
+    this.#liveWindow()?.hide();
+    if (this.#ports.dockMode() === "menu-bar-only") this.#ports.hideDock();
+  }
+
+  /** Applies a changed dock mode. */
+  async syncDock(): Promise<void> {
+    if (this.#quitting) return;
+    if (this.#ports.dockMode() === "keep") await this.#ports.showDock();
+    else if (!this.#liveWindow()?.visible) this.#ports.hideDock();
+  }
+
+  bindWindow(window: AppWindow): void {
+    window.on("closeRequest", () => {
+      if (this.#quitting) return false;
+      this.hide();
+      return true;
+    });
+  }
+
+  /** Quits, hides or goes on, as the person decides. */
+  requestQuit(source: QuitSource): Promise<void> {
+    if (this.#stopping) return this.#stopping;
+    this.#confirming ??= this.#confirm(source).finally(() => {
+      this.#confirming = undefined;
+    });
+    return this.#confirming;
+  }
+
+  /** Stops everything and ends the process, without a question. */
+  quit(): Promise<void> {
+    this.#stopping ??= this.#stopAndExit();
+    return this.#stopping;
+  }
+
+  /**
+   * Stops everything for an installer, and leaves the end of the process to it.
+   * @param handoff hands over to the installer
+   * @param beforeStop what has to succeed while the desktop still works
+   */
+  async confirmAndStopForUpdate(
+    handoff: () => unknown,
+    { beforeStop }: { beforeStop?: () => Promise<void> } = {},
+  ): Promise<"installed" | "cancelled"> {
+    if (this.#stopping || this.#confirming) return "cancelled";
+    if ((await this.#ports.confirmQuit("update")) !== "quit" || this.#quitting) return "cancelled";
+    await beforeStop?.();
+    // That may have taken long enough for somebody to quit.
+    if (this.#quitting) return "cancelled";
+    this.#stopping = this.#stop().then(async () => {
+      await handoff();
+    });
+    await this.#stopping;
+    return "installed";
+  }
+
+  async #open(revision: number): Promise<void> {
+    const overtaken = () => this.#quitting || this.#visibilityRevision !== revision;
+    await this.#ports.showDock();
+    if (overtaken()) return;
+    if (!this.#liveWindow()) {
+      this.#creating ??= this.#ports.createWindow().finally(() => {
+        this.#creating = undefined;
+      });
+      await this.#creating;
+    }
+    if (!overtaken()) this.#liveWindow()?.show();
+  }
+
+  async #confirm(source: QuitSource): Promise<void> {
+    try {
+      const decision = await this.#ports.confirmQuit(source);
+      if (this.#quitting) return;
+      if (decision === "quit") await this.quit();
+      else if (decision === "hide") this.hide();
+    } catch (error) {
+      this.#ports.reportError(error);
+    }
+  }
+
+  async #stopAndExit(): Promise<void> {
+    let code = 1;
+    try {
+      await this.#stop();
+      code = 0;
+    } catch (error) {
+      this.#ports.reportError(error);
+    } finally {
+      this.#ports.exit(code);
+    }
+  }
+
+  async #stop(): Promise<void> {
+    this.#quitting = true;
+    this.#visibilityRevision += 1;
+    try {
+      await this.#abandonNewWindow();
+      await this.#ports.stopRuntime();
+    } finally {
+      this.#ports.destroyTray();
+    }
+  }
+
+  /** A server that accepts and says nothing keeps a page loading for minutes; nobody waits for that page now. */
+  async #abandonNewWindow(): Promise<void> {
+    if (!this.#creating) return;
+    this.#liveWindow()?.destroy();
+    // Whoever wanted the window hears of its failure.
+    await this.#creating.catch(() => {});
+  }
+
+  #liveWindow(): AppWindow | null {
+    const window = this.#ports.getWindow();
+    return window?.destroyed ? null : window;
+  }
+}

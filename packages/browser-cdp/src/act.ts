@@ -1,0 +1,87 @@
+import type { Protocol } from "devtools-protocol";
+import { type BrowserAutomationError, failure } from "./automation-errors.ts";
+import type { ElementReference } from "./element-snapshots.ts";
+import { clickPoint } from "./hit-geometry.ts";
+import { press as pressKeys } from "./keys.ts";
+import type { OperationCall } from "./operation-call.ts";
+import type { AutomationInputs } from "./requests.ts";
+
+export async function click(call: OperationCall, input: AutomationInputs["click"]): Promise<void> {
+  const element = await findElement(call, input, false);
+  const { session } = element.reference.world;
+  const point = await clickPoint(call, element.reference, element.objectId);
+  await element.check();
+  const mouse = { ...point, button: "left", clickCount: 1 } as const;
+  await call.send("Input.dispatchMouseEvent", { ...point, type: "mouseMoved", button: "none" }, session);
+  try {
+    await call.send("Input.dispatchMouseEvent", { ...mouse, type: "mousePressed" }, session);
+  } finally {
+    await call.cleanup("Input.dispatchMouseEvent", { ...mouse, type: "mouseReleased" }, session);
+  }
+}
+
+export async function fill(call: OperationCall, input: AutomationInputs["fill"]): Promise<void> {
+  const { reference, objectId, check } = await findElement(call, input, true);
+  const { world } = reference;
+  const assertFocused = async (message: string) => {
+    if (!(await call.value(world, "focused", [], objectId))) throw failure("ELEMENT_NOT_ACTIONABLE", message);
+  };
+  await call.send("DOM.focus", { objectId }, world.session);
+  await call.render();
+  await assertFocused("Browser element did not retain focus");
+  await call.value(world, "selectContents", [], objectId);
+  await check();
+  await assertFocused("Browser element lost focus");
+  await call.send("Input.insertText", { text: input.value }, "");
+  await renderIfPossible(call);
+}
+
+export async function press(call: OperationCall, { key }: AutomationInputs["press"]): Promise<void> {
+  await call.render();
+  const send = (event: Protocol.Input.DispatchKeyEventRequest) => call.send("Input.dispatchKeyEvent", event, "");
+  const release = (event: Protocol.Input.DispatchKeyEventRequest) => call.cleanup("Input.dispatchKeyEvent", event, "");
+  await pressKeys(send, release, key, call.automation.platform);
+  await renderIfPossible(call);
+}
+
+export async function scroll(call: OperationCall, { x, y }: AutomationInputs["scroll"]): Promise<void> {
+  await call.render();
+  const { cssVisualViewport } = await call.send("Page.getLayoutMetrics", undefined, "");
+  const centre = { x: cssVisualViewport.clientWidth / 2, y: cssVisualViewport.clientHeight / 2 };
+  await call.send("Input.dispatchMouseEvent", { type: "mouseWheel", ...centre, deltaX: x, deltaY: y }, "");
+  await renderIfPossible(call);
+}
+
+/** The input has reached the page, and may have led to another document: nobody should take that for a failure. */
+async function renderIfPossible(call: OperationCall): Promise<void> {
+  await call.render().catch(() => {});
+}
+
+/** An element that an agent has seen, if it is still the same. */
+async function findElement(
+  call: OperationCall,
+  { ref, expectedRevision }: { ref: string; expectedRevision: number },
+  editing: boolean,
+): Promise<{ reference: ElementReference; objectId: string; check(): Promise<void> }> {
+  const reference = call.automation.snapshots.find(expectedRevision, ref);
+  if (reference === undefined) throw failure("STALE_REF", "Unknown or expired browser reference; inspect again");
+  const { world, backendNodeId, metadata } = reference;
+  const frame = call.frames.get(world.id);
+  if (frame?.session !== world.session || frame.loaderId !== world.loaderId) {
+    throw failure("STALE_REF", "Browser document changed; inspect again");
+  }
+  call.validateReference = () => call.assertWorld(world);
+  call.validateReference();
+  const node = { backendNodeId, executionContextId: world.contextId, objectGroup: call.group };
+  const { object } = await call.send("DOM.resolveNode", node, world.session).catch((error: BrowserAutomationError) => {
+    if (error.code !== "CDP_COMMAND_FAILED") throw error;
+    throw failure("STALE_REF", "Browser element was removed; inspect again");
+  });
+  const objectId = object.objectId!;
+  const check = async () => {
+    const problem = await call.value(world, "check", [metadata, editing], objectId);
+    if (problem !== null) throw failure(problem, "Browser element changed or is unavailable; inspect again");
+  };
+  await check();
+  return { reference, objectId, check };
+}

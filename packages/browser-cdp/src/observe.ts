@@ -1,0 +1,132 @@
+import { setTimeout as sleep } from "node:timers/promises";
+import { type BrowserAutomationError, failure } from "./automation-errors.ts";
+import type { ElementReference } from "./element-snapshots.ts";
+import type { AutomationWorld } from "./frames.ts";
+import type { OperationCall } from "./operation-call.ts";
+import type { AutomationInputs } from "./requests.ts";
+
+/** What an agent gets to know of an element. It names it by its `ref` and the revision of the inspection. */
+export interface InspectedElement {
+  ref: string;
+  role: string;
+  name: string;
+  disabled: boolean;
+  value?: string;
+  frameId: string;
+  documentId: string;
+}
+
+/** The main frame's ids are absent while there is none. */
+export interface BrowserInspectResult {
+  url: string;
+  title: string;
+  revision: number;
+  elements: InspectedElement[];
+  frameId?: string;
+  documentId?: string;
+}
+
+export interface BrowserContextResult {
+  url: string;
+  title: string;
+  selection: string | null;
+  content: string;
+  revision: number;
+  frameId?: string;
+  documentId?: string;
+}
+
+const MAX_ELEMENTS = 500;
+
+export async function inspect(call: OperationCall): Promise<BrowserInspectResult> {
+  const { instanceId, snapshots } = call.automation;
+  const revision = ++snapshots.revision;
+  const references = new Map<string, ElementReference>();
+  const result: BrowserInspectResult = { url: "", title: "", revision, elements: [] };
+  const worlds = new Set<AutomationWorld>();
+  for (const frame of call.frames.values()) {
+    if (references.size === MAX_ELEMENTS) break;
+    const world = await call.world(frame);
+    const place = { frameId: frame.id, documentId: world.documentId };
+    if (frame === call.mainFrame) {
+      const { url, title } = await call.value(world, "context", [1, false]);
+      Object.assign(result, { url, title, ...place });
+      worlds.add(world);
+    }
+    for (const reference of await findElements(call, world, MAX_ELEMENTS - references.size)) {
+      const ref = `${instanceId}:${revision}:${references.size + 1}`;
+      const { role, name, disabled, value } = reference.metadata;
+      references.set(ref, reference);
+      result.elements.push({ ref, role, name, disabled, ...(value !== undefined && { value }), ...place });
+      worlds.add(world);
+    }
+  }
+  for (const world of worlds) call.assertWorld(world);
+  snapshots.keep(revision, references);
+  return result;
+}
+
+async function findElements(call: OperationCall, world: AutomationWorld, limit: number): Promise<ElementReference[]> {
+  const list = await call.run(world, "collect", { arguments: [{ value: limit }], objectGroup: call.group });
+  const objectId = list.objectId!;
+  const [{ result: properties }, metadata] = await Promise.all([
+    call.send("Runtime.getProperties", { objectId, ownProperties: true }, world.session),
+    call.value(world, "describeAll", [], objectId),
+  ]);
+  // All at once: one after another would take 20 times as long.
+  return Promise.all(
+    properties
+      .filter(({ name, value }) => /^\d+$/.test(name) && value?.objectId !== undefined)
+      .map(async ({ name, value }) => {
+        const { node } = await call.send("DOM.describeNode", { objectId: value!.objectId! }, world.session);
+        return { world, backendNodeId: node.backendNodeId, metadata: metadata[Number(name)]! };
+      }),
+  );
+}
+
+export async function readContext(
+  call: OperationCall,
+  { maxInlineChars = 50_000, includeSelection = true }: AutomationInputs["readContext"],
+): Promise<BrowserContextResult> {
+  const { revision } = call.automation.snapshots;
+  let result: BrowserContextResult | null = null;
+  let budget = maxInlineChars;
+  for (const frame of call.frames.values()) {
+    if (budget <= 0) break;
+    const world = await call.world(frame);
+    const isMain = frame === call.mainFrame;
+    const context = await call.value(world, "context", [budget, includeSelection && isMain]);
+    call.assertWorld(world);
+    budget -= context.content.length + 1;
+    if (isMain) {
+      result = { ...context, revision, frameId: frame.id, documentId: world.documentId };
+    } else if (context.content !== "" && result !== null) {
+      result.content += `\n${context.content}`;
+    }
+  }
+  return result ?? { url: "", title: "", selection: null, content: "", revision };
+}
+
+/** Done when the page shows the text. */
+export async function wait(call: OperationCall, { text, timeoutMs }: AutomationInputs["wait"]): Promise<void> {
+  const deadline = call.startedAt + timeoutMs;
+  while (!(await shows(call, text))) {
+    const left = deadline - performance.now();
+    if (left <= 0) throw failure("WAIT_TIMEOUT", "Browser text did not appear in time");
+    await sleep(Math.min(left, 100));
+    call.check();
+  }
+}
+
+/** While frames load, their documents go from under our hands. The next look finds the new ones. */
+const PASSING_FAILURES = ["STALE_REF", "STALE_TARGET", "CDP_COMMAND_FAILED"];
+
+async function shows(call: OperationCall, text: string): Promise<boolean> {
+  try {
+    await call.listFrames();
+    return (await readContext(call, { includeSelection: false })).content.includes(text);
+  } catch (error) {
+    if (PASSING_FAILURES.includes((error as BrowserAutomationError).code)) return false;
+    throw error;
+  }
+}

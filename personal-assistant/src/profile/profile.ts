@@ -1,9 +1,9 @@
-import { chmodSync, lstatSync, mkdirSync, readFileSync, realpathSync, statSync } from "node:fs";
+import { chmodSync, lstatSync, mkdirSync, realpathSync, statSync } from "node:fs";
 import { isAbsolute, join, resolve } from "node:path";
 import { canonicalJson } from "@quillmoor/encoding/canonical-json";
 import { isRecord, isWholeNumber } from "@quillmoor/encoding/value-rules";
 import type { AssistantBotBinding } from "@quillmoor/identity-core/types";
-import { isFileError } from "@quillmoor/private-files/private-files";
+import { isFileError, readPrivateFile } from "@quillmoor/private-files/private-files";
 import { membersOf } from "../values.ts";
 import { botBinding } from "./bot-binding.ts";
 import { CalendarSchedule } from "./calendar-schedule.ts";
@@ -42,6 +42,7 @@ export interface AssistantProfile {
   readonly socket: string;
 }
 
+const MAX_PROFILE_BYTES = 8_388_608;
 const FOLDERS = ["executions", "artifacts", "mailbox"];
 const BOT_FOLDERS = ["engines", "engines/codex", "engines/pi", "memory", "tmp", "outgoing", "attachments", "telemetry"];
 const DATABASE_FILES = ["assistant.sqlite", "assistant.sqlite-wal", "assistant.sqlite-shm"];
@@ -56,7 +57,10 @@ export function loadProfile(directory: string): AssistantProfile {
 
 function readProfileFile(path: string): Record<string, unknown> {
   if (lstatSync(path).isSymbolicLink()) throw new Error("Profile cannot be a symlink");
-  const profile: unknown = JSON.parse(readFileSync(path, "utf8"));
+  const bytes = readPrivateFile(path, (stats) => {
+    if (!stats.isFile() || stats.size > MAX_PROFILE_BYTES) throw new Error("Invalid or oversized profile");
+  });
+  const profile: unknown = JSON.parse(String(bytes));
   return isRecord(profile) ? profile : {};
 }
 

@@ -1,21 +1,23 @@
 // A process of its own that takes a memory's lock again and again until it is killed, and says when it isn't alone.
+import { isFileError } from "@quillmoor/private-files/private-files";
 import { takeExclusiveFile } from "@quillmoor/sqlite-node/exclusive-file";
 import { RootLock } from "../memory/root-lock.ts";
 
 const [root, witness] = process.argv.slice(2) as [string, string];
 const lock = new RootLock(root);
 
-for (let turn = 0; ; turn += 1) {
+for (let isFirst = true; ; ) {
   try {
     lock.acquire();
   } catch (error) {
     // Others were faster for a quarter of a second.
-    if ((error as { code?: string }).code === "MEMORY_BUSY") continue;
+    if (isFileError(error, "MEMORY_BUSY")) continue;
     throw error;
   }
   // The system frees the witness with its holder, so only a second one alive finds it taken.
   const leave = takeExclusiveFile(witness);
-  if (turn === 0) console.log("held");
+  if (isFirst) console.log("held");
+  isFirst = false;
   const end = performance.now() + Math.random() * 2;
   while (performance.now() < end);
   leave();

@@ -1,0 +1,45 @@
+import { lstatSync } from "node:fs";
+import type { DatabaseSync } from "node:sqlite";
+import { isRecord } from "@quillmoor/encoding/value-rules";
+import { withReadOnlyDatabase } from "@quillmoor/sqlite-node/connection";
+import type { MemoryFileStore } from "../memory/memory-file-store.ts";
+import { MemoryBrowserError, type MemorySource } from "./memory-browser.ts";
+
+const MAX_TEXT = 4000;
+
+interface Message {
+  readonly id: string;
+  readonly text: string;
+  readonly at: number;
+}
+
+/** What people said to the assistant, by the ids of their messages. Its own database is written elsewhere. */
+export function readEvidence(store: MemoryFileStore, ids: readonly string[]): MemorySource[] {
+  if (ids.length === 0) return [];
+  const path = store.safe("assistant.sqlite");
+  const found = lstatSync(path, { throwIfNoEntry: false });
+  if (found === undefined) return ids.map((id) => ({ id, unavailable: true }));
+  // SQLite would wait for a writer at a pipe.
+  if (!found.isFile()) throw new MemoryBrowserError("storage");
+  return withReadOnlyDatabase(path, (database) => {
+    requireOwnDatabase(database, store);
+    const find = database.prepare(`
+      SELECT message.id, message.text, message.at
+      FROM conversation_message AS message JOIN conversation ON conversation.id = message.conversation_id
+      WHERE message.id = ? AND message.role = 'user' AND conversation.assistant_id = ?`);
+    return ids.map((id) => sourceOf(id, find.get(id, store.agentId) as unknown as Message | undefined));
+  });
+}
+
+function requireOwnDatabase(database: DatabaseSync, { agentId, owner }: MemoryFileStore): void {
+  const row = database.prepare("SELECT value FROM meta WHERE key = 'identity'").get();
+  const identity: unknown = row ? JSON.parse(String(row.value)) : null;
+  const isOwn = isRecord(identity) && identity.assistantId === agentId && identity.owner === owner;
+  if (!isOwn) throw new MemoryBrowserError("storage");
+}
+
+function sourceOf(id: string, message: Message | undefined): MemorySource {
+  if (message === undefined) return { id, unavailable: true };
+  const { text, at } = message;
+  return { id, text: text.slice(0, MAX_TEXT), at, truncated: text.length > MAX_TEXT };
+}

@@ -1,0 +1,32 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { Agent } from "./agent.fixture.ts";
+import { realPages } from "./real-pages.fixture.ts";
+
+const real = await realPages();
+
+test("beside a frame that has crashed and one that computes without end, the page is inspected, read and clicked", async () => {
+  const good = real.serve(`<button onclick="this.textContent = 'clicked'">Good</button>`, "good.localhost");
+  const crashing = real.serve("<button>Crashing", "crash.localhost");
+  const busy = real.serve(
+    "<button>Busy</button><script>setTimeout(() => { for (;;); }, 50)</script>",
+    "busy.localhost",
+  );
+  const frames = [crashing, busy, good].map((url) => `<iframe src="${url}"></iframe>`);
+  const agent = await Agent.in(await real.open(real.serve(`<p>Hello</p>${frames.join("")}`)));
+  for (const { sessionId } of agent.owner.targetSessions()) {
+    const { targetInfo } = (await agent.page.debugger.send("Target.getTargetInfo", {}, sessionId)) as {
+      targetInfo: { url: string };
+    };
+    if (targetInfo.url === crashing) await assert.rejects(agent.page.debugger.send("Page.crash", {}, sessionId));
+  }
+
+  const within5s = async <Value>(operation: Promise<Value>): Promise<Value> => {
+    const start = performance.now();
+    const value = await operation;
+    assert.ok(performance.now() - start < 5_000);
+    return value;
+  };
+  await within5s(agent.automation.click(await within5s(agent.find("Good"))));
+  assert.equal(await within5s(agent.read()), "Hello\nclicked");
+});

@@ -1,0 +1,74 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { Agent, endOf } from "./agent.fixture.ts";
+import { realPages } from "./real-pages.fixture.ts";
+
+const real = await realPages();
+const agent = await Agent.in(await real.open(real.serve("")));
+const { automation } = agent;
+
+test("no secret leaves the page, and none is filled in", async () => {
+  const fields = `<input type="password" placeholder="First" value="hunter2">
+    <input name="one-time-code" placeholder="Second" value="hunter2"><textarea id="api_key">hunter2</textarea>`;
+  await agent.page.load(
+    real.serve(`<main role="main"><code tabindex="0" id="api-key">hunter2</code><button>Copy <i id="token">hunter2</i></button>
+      <form action="/"><input name="title"><input name="value"><input name="getAttribute">${fields}</form>
+      <iframe src="${real.serve(fields, "a.localhost")}"></iframe></main>
+      <script>getSelection().selectAllChildren(document.querySelector("main"))</script>`),
+  );
+  const seen = await automation.inspect();
+  const replies = [seen, await automation.readContext()];
+  for (const { ref, name, role } of seen.elements.filter(({ name }) => ["First", "Second", "api_key"].includes(name))) {
+    const filled = automation.fill({ ref, expectedRevision: seen.revision, value: "mine" });
+    await assert.rejects(filled, { code: "POLICY_BLOCKED", outcome: "not-dispatched" }, `${role} ${name}`);
+  }
+  assert.equal(seen.elements.length, 12);
+  assert.doesNotMatch(JSON.stringify(replies), /hunter/);
+});
+
+test("elements of all frames are numbered in one row, up to 500, and known until eight inspections later", async () => {
+  const links = (count: number) => `<a href="/">link</a> `.repeat(count);
+  const frame = real.serve(links(300), "a.localhost");
+  await agent.page.load(real.serve(`<title>Many</title>${links(300)}<iframe src="${frame}"></iframe>`));
+  const first = await automation.inspect();
+  assert.equal(first.title, "Many");
+  assert.equal(first.elements.length, 500);
+  assert.equal(first.elements.at(-1)!.ref, `test-${agent.page.id}:${first.revision}:500`);
+  assert.notEqual(first.elements.at(-1)!.frameId, first.frameId);
+  for (let count = 0; count < 8; count++) await automation.inspect();
+  const { ref } = first.elements[0]!;
+  assert.equal(await endOf(automation.click({ ref, expectedRevision: first.revision })), "STALE_REF");
+});
+
+test("an element of a document that has gone is no longer known", async () => {
+  const url = real.serve(`<a href="/">link</a>`);
+  await agent.page.load(url);
+  const link = await agent.find("link");
+  await agent.page.load(url);
+  assert.equal(await endOf(automation.click(link)), "STALE_REF");
+  const removed = await agent.find("link");
+  await agent.owner.send("Runtime.evaluate", { expression: `document.querySelector("a").remove()` });
+  await agent.owner.send("HeapProfiler.collectGarbage");
+  await assert.rejects(automation.click(removed), { code: "STALE_REF", outcome: "not-dispatched" });
+});
+
+test("a wait ends with its text, or when its time is over, however the frames come and go", async () => {
+  const frame = real.serve("<p>no</p>", "a.localhost");
+  const text = real.serve("<p>found</p>", "b.localhost");
+  await agent.page.load(
+    real.serve(`<script>
+    addEventListener("load", () => {
+      for (let i = 0; i < 8; i++) {
+        const frame = document.createElement("iframe");
+        document.body.append(frame);
+        let turns = 0;
+        const turn = () => { frame.src = turns++ < 6 ? "${frame}?" + turns : "${text}"; };
+        frame.onload = () => turns < 7 && setTimeout(turn, Math.random() * 10);
+        turn();
+      }
+    });</script>`),
+  );
+  for (let i = 0; i < 10; i++)
+    assert.equal(await endOf(automation.wait({ text: "missing", timeoutMs: 30 })), "WAIT_TIMEOUT");
+  assert.equal(await endOf(automation.wait({ text: "found\nfound", timeoutMs: 5_000 })), "done");
+});

@@ -8,6 +8,7 @@ import { hasMembers, isRecord } from "@quillmoor/encoding/value-rules";
 import type { AccountCall } from "./asset-access.ts";
 import { type AccountEnvironment, type EnvironmentScope, projectScope } from "./environment/account-environment.ts";
 import type { EnvironmentAccountMapping } from "./environment/environment-accounts.ts";
+import type { EnvironmentProject } from "./environment/environment-metadata.ts";
 import type { GitConnections } from "./git/git-connections.ts";
 import { answering, forbidden, settingsFailure } from "./public-failures.ts";
 import type { SandboxConfigurations } from "./sandbox/sandbox-configurations.ts";
@@ -28,11 +29,6 @@ export function serverActors(authority: WorkspaceActorAuthority): ActorAdmission
     current: (proof, pending) => authority.current(proof, pending),
     role: ({ actorId }) => authority.role(actorId),
   };
-}
-
-export interface EnvironmentProject {
-  readonly id: string;
-  readonly name: string;
 }
 
 export interface EnvironmentSettings {

@@ -10,8 +10,8 @@ import type { PersonalGitGrant } from "./git-grant.ts";
 
 /** An execution that may run now, and what its engine calls it. */
 export interface ExecutionAdmission {
-  readonly scope: GitGrantScope;
-  readonly native: { readonly turnId: string | null };
+  readonly scope: GitGrantScope & { readonly projectId?: string | null };
+  readonly native: { readonly turnId: string | null; readonly incarnation?: string };
 }
 
 /** An actor's rights as they stand now. */

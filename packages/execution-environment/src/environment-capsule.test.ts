@@ -60,7 +60,7 @@ test("a capsule brings its variables to the process that it was sealed for, once
   const capsule = seal(process.target);
   assert.doesNotMatch(Buffer.from(capsule.slice(5), "base64url").toString(), /TOKEN|hidden/);
   const snapshot = await process.open(capsule, terminalContext);
-  assert.deepEqual({ ...snapshot.overlay() }, { TOKEN: "hidden" });
+  assert.deepEqual(snapshot.overlay(), { TOKEN: "hidden" });
   assert.equal(snapshot.scope.account, terminal.account);
   await assert.rejects(process.open(capsule, terminalContext), UNAVAILABLE);
   clock.now += MINUTE;

@@ -25,15 +25,12 @@ const withValues = (values: Environment) => new ExecutionEnvironmentSnapshot(sco
 
 test("a process gets the delivered variables beside its own", () => {
   const delivered = new ExecutionEnvironmentSnapshot(scope, { A: "1", constructor: "2" }, gitPart({ GIT_DIR: "new" }));
-  assert.deepEqual(
-    { ...delivered.apply({ HOME: "/", GIT_DIR: "old" }) },
-    {
-      HOME: "/",
-      GIT_DIR: "new",
-      A: "1",
-      constructor: "2",
-    },
-  );
+  assert.deepEqual(delivered.apply({ HOME: "/", GIT_DIR: "old" }), {
+    HOME: "/",
+    GIT_DIR: "new",
+    A: "1",
+    constructor: "2",
+  });
   assert.throws(() => delivered.apply({ A: "0" }), { code: "reserved", status: 400 });
   assert.throws(() => withValues({ PATH: "/" }).apply({}), { code: "reserved" });
 });
@@ -69,7 +66,7 @@ test("a snapshot never shows its values", () => {
 
 test("variables and a git part of one launch are joined", () => {
   const joined = ExecutionEnvironmentSnapshot.combine(withValues({ A: "1" }), withGit({ GIT_DIR: "/" }));
-  assert.deepEqual({ ...joined.overlay() }, { A: "1", GIT_DIR: "/" });
+  assert.deepEqual(joined.overlay(), { A: "1", GIT_DIR: "/" });
   assert.notEqual(joined.key, withValues({ A: "1" }).key);
 });
 

@@ -30,7 +30,7 @@ export class ExecutionEnvironmentSnapshot {
     this.owner = executionEnvironmentOwner(scope);
     this.needsGitAdmission = needsGitAdmission;
     this.#scope = scope;
-    this.#values = Object.freeze(layered(values));
+    this.#values = Object.freeze({ ...values });
     this.#git = git;
   }
 
@@ -73,12 +73,12 @@ export class ExecutionEnvironmentSnapshot {
       validateEnvironmentName(name);
       if (Object.hasOwn(base, name)) throw new EnvironmentError("reserved");
     }
-    return layered(base, this.overlay());
+    return { ...base, ...this.overlay() };
   }
 
   /** What the launch manages, and nobody else may set. */
   overlay(): Record<string, string> {
-    return layered(this.#values, this.#git?.environment);
+    return { ...this.#values, ...this.#git?.environment };
   }
 
   ready(): Promise<void> {
@@ -115,9 +115,4 @@ export class ExecutionEnvironmentSnapshot {
 
 export function executionEnvironmentOwner({ account, hostId, projectId }: ExecutionScope): string {
   return sha256Hex(JSON.stringify([account, hostId, projectId]));
-}
-
-/** Later environments replace the variables of earlier ones. No prototype: "__proto__" is a name like any other. */
-function layered(...environments: readonly (Environment | undefined)[]): Record<string, string> {
-  return Object.assign(Object.create(null), ...environments);
 }

@@ -41,7 +41,7 @@ function makeReceiver(read: (look: number) => unknown = () => turn) {
 
 test("a launch on record gets its environment, however often its record is read", async () => {
   const { receiver, replyFor } = makeReceiver((look) => (look > 3 ? null : structuredClone(turn)));
-  assert.deepEqual({ ...(await receiver.open(locator, replyFor())).overlay() }, { A: "1" });
+  assert.deepEqual((await receiver.open(locator, replyFor())).overlay(), { A: "1" });
 });
 
 test("a launch without a person gets no variables, when its own record agrees", async () => {

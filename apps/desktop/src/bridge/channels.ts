@@ -22,6 +22,8 @@ export interface Request<Channel extends string = string> {
   readonly guard: Guard;
   /** Why a caller is refused, or the answer that it gets instead. */
   readonly refusal: string | object;
+  /** The page neither waits for this one nor learns of a failure. */
+  readonly unanswered?: true;
 }
 
 /** The page's call is handed over and never answered. */
@@ -194,8 +196,7 @@ export const DESKTOP_BRIDGE = {
   },
   remoteBrowserMenu: {
     show: browserMenu("quillmoor:remote-browser-menu-show", "id", "x", "y", "items"),
-    /** The page neither waits for this one nor learns of a failure. */
-    cancel: browserMenu("quillmoor:remote-browser-menu-cancel", "id"),
+    cancel: { ...browserMenu("quillmoor:remote-browser-menu-cancel", "id"), unanswered: true },
     writeClipboard: browserMenu("quillmoor:remote-browser-clipboard-write", "data"),
   },
   browser: {

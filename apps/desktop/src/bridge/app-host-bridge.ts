@@ -1,0 +1,83 @@
+import type { AppHostFatalMessage } from "@quillmoor/app-host-protocol/app-host";
+import type { DaemonAppHostConnection } from "@quillmoor/daemon-ipc/daemon-app-host-connection";
+import type { QuillmoorDaemonClientManager } from "@quillmoor/daemon-ipc/daemon-client-manager";
+import type { Port } from "@quillmoor/desktop-runtime/contract/bridge";
+import { utf8ByteLength } from "@quillmoor/encoding/digests";
+import type { DesktopState } from "../desktop-state.ts";
+import { register } from "./channels.ts";
+
+/** Lets the workbench page talk to the daemon, each port over a connection of its own. */
+export function registerAppHostConnections(desktop: DesktopState): void {
+  register(desktop, "quillmoor:connect-app-host", ({ rendererId }, port) => {
+    const { daemonManager } = desktop;
+    if (daemonManager) void connectRendererToDaemon(desktop, port, daemonManager, rendererId);
+    else rejectAppHostPort(port, "DAEMON_NOT_READY", "Quillmoor Daemon is not ready");
+  });
+}
+
+async function connectRendererToDaemon(
+  desktop: DesktopState,
+  port: Port,
+  manager: QuillmoorDaemonClientManager,
+  rendererId: string,
+): Promise<void> {
+  let left = false;
+  const off = port.on("closed", () => {
+    left = true;
+  });
+  try {
+    const connection = await manager.connectAppHost(rendererId);
+    if (left) connection.close();
+    else joinDaemon(desktop, port, connection);
+  } catch (error) {
+    if (!left) rejectAppHostPort(port, "DAEMON_CONNECTION_FAILED", messageOf(error));
+  } finally {
+    off();
+  }
+}
+
+/** Carries what either says to the other, until one of them ends. */
+function joinDaemon(desktop: DesktopState, port: Port, connection: DaemonAppHostConnection): void {
+  const { powerSave, daemonBridges } = desktop;
+  const id = ++desktop.daemonBridgeSequence;
+  const bridge = {
+    close() {
+      if (!daemonBridges.delete(bridge)) return;
+      powerSave.releaseBridge(id);
+      connection.close();
+      port.close();
+    },
+  };
+  daemonBridges.add(bridge);
+  connection.subscribeMessage((payload) => {
+    powerSave.observeDaemonPayload(id, payload);
+    port.post(payload);
+  });
+  connection.subscribeClose((error) => {
+    // Before the page hears of it, which may connect again at once.
+    powerSave.releaseBridge(id);
+    rejectAppHostPort(port, "DAEMON_CONNECTION_CLOSED", error?.message ?? "Quillmoor Daemon connection closed");
+    bridge.close();
+  });
+  port.on("message", (payload) => {
+    try {
+      connection.send(payload);
+    } catch (error) {
+      const bytes = utf8ByteLength(JSON.stringify(payload));
+      console.error(`A message of ${bytes} bytes from the page to the daemon was dropped: ${messageOf(error)}`);
+    }
+  });
+  port.on("closed", () => bridge.close());
+  port.start();
+}
+
+/** The desktop's last word on a port. */
+function rejectAppHostPort(port: Port, code: AppHostFatalMessage["error"]["code"], message: string): void {
+  port.start();
+  port.post({ type: "fatal", error: { code, message, retryable: true } } satisfies AppHostFatalMessage);
+  port.close();
+}
+
+function messageOf(error: unknown): string {
+  return error instanceof Error ? error.message : String(error);
+}

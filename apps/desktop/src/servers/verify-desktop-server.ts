@@ -1,0 +1,51 @@
+import { remoteServerOrigin } from "@quillmoor/app-host-protocol/remote-server";
+import type { Partition } from "@quillmoor/desktop-runtime/contract/partition";
+import { isRecord } from "@quillmoor/encoding/value-rules";
+import { appserverUrl } from "./server-partition.ts";
+
+const PROBE_MS = 10_000;
+
+/** The server is there, and wants to know who asks. */
+export class ServerSignInRequired extends Error {
+  override readonly name = "ServerSignInRequired";
+}
+
+/** The server knows who asks, and lets them in nowhere. */
+export class ServerAccessDenied extends Error {
+  override readonly name = "ServerAccessDenied";
+}
+
+/** Asks an address whether a server is there that takes us in, and gives its origin. */
+export async function verifyDesktopServer(
+  address: string,
+  partition: Partition,
+  cancelled?: AbortSignal,
+): Promise<string> {
+  const origin = remoteServerOrigin(address);
+  const limit = AbortSignal.timeout(PROBE_MS);
+  const signal = cancelled ? AbortSignal.any([cancelled, limit]) : limit;
+  const response = await partition.fetch(appserverUrl(origin), {
+    headers: { origin, accept: "application/json" },
+    signal,
+  });
+  const { status, headers } = response;
+  // Nobody reads what a server says besides.
+  if (status !== 426) await response.body?.cancel();
+  signal.throwIfAborted();
+  if (status === 401 || (status >= 300 && status <= 399)) throw new ServerSignInRequired();
+  if (status === 403) throw new ServerAccessDenied();
+  if (status !== 426 || !headers.get("content-type")?.includes("application/json")) {
+    throw new Error(`Server execution interface unavailable (HTTP ${status})`);
+  }
+  if (!asksForWebSocket(await response.text())) throw new Error("Unsupported server execution interface");
+  return origin;
+}
+
+function asksForWebSocket(body: string): boolean {
+  try {
+    const answer: unknown = JSON.parse(body);
+    return isRecord(answer) && answer.error === "WebSocket upgrade required";
+  } catch {
+    return false;
+  }
+}

@@ -1,0 +1,53 @@
+import type { AppWindow } from "@quillmoor/desktop-runtime/contract/window";
+import type { DesktopState } from "../desktop-state.ts";
+import {
+  bindMainWindowFramePersistence,
+  collectDisplayWorkAreas,
+  readStoredMainWindowFrame,
+  resolveInitialWindowPlacement,
+  type WindowPlacement,
+} from "./main-window-frame.ts";
+
+/** Where a window opens. The main one stands where it stood last. */
+export async function placeWindow(
+  { runtime, productStorage }: DesktopState,
+  { main }: { main: boolean },
+): Promise<WindowPlacement> {
+  const stored = main ? readStoredMainWindowFrame(productStorage!) : null;
+  return resolveInitialWindowPlacement(stored, await collectDisplayWorkAreas(runtime));
+}
+
+/** Makes a new window the main one for as long as it is there. */
+export function bindMainWindow(desktop: DesktopState, window: AppWindow, placement: WindowPlacement): void {
+  desktop.mainWindow = window;
+  desktop.lifecycle.bindWindow(window);
+  desktop.mainWindowFrameBinding?.dispose();
+  const binding = bindMainWindowFramePersistence(window, desktop.productStorage!, {
+    preserveUntilUserChange: placement.usedDisplayFallback,
+  });
+  desktop.mainWindowFrameBinding = binding;
+  if (placement.maximized) window.maximize();
+  window.on("closed", () => {
+    binding.dispose();
+    if (desktop.mainWindowFrameBinding === binding) desktop.mainWindowFrameBinding = null;
+    if (desktop.mainWindow === window) desktop.mainWindow = null;
+  });
+}
+
+/** Done when the window's first page is there. A window that can't show it is no use to anybody. */
+export async function loadFirstPage(window: AppWindow, url: string): Promise<void> {
+  try {
+    await window.page.load(url);
+  } catch (error) {
+    window.destroy();
+    throw error;
+  }
+}
+
+/** What a page wants in a new window opens in the person's browser. */
+export function openNewWindowsOutside({ runtime }: DesktopState, window: AppWindow): void {
+  window.page.on("newWindow", ({ url }) => {
+    if (!/^https?:\/\//.test(url)) return;
+    runtime.openUrl(url).catch((error) => console.error("[quillmoor window] The browser didn't open:", error));
+  });
+}

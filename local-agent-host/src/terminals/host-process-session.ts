@@ -118,7 +118,7 @@ export class HostProcessSession {
 
   #forward(output: Buffer): void {
     for (let start = 0; start < output.length; start += PIECE_BYTES) {
-      const params = this.#replay.add(output.toString("base64", start, start + PIECE_BYTES));
+      const params = this.#replay.add(output.subarray(start, start + PIECE_BYTES));
       this.#receiver.emit({ method: "process/outputDelta", params });
     }
     if (this.#receiver.peersLag()) this.#pause();

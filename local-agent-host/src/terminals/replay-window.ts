@@ -8,8 +8,9 @@ const JSON_BYTES = 2 * 1024 * 1024;
 export class ReplayWindow {
   readonly #processHandle: string;
   /** A piece's JSON without its number and its output. */
-  readonly #frameBytes: number;
-  readonly #pieces = new Map<number, ProcessOutputDelta>();
+  readonly #emptyBytes: number;
+  /** As bytes, which the garbage collector needn't move: kept as texts, they would halve the speed of output. */
+  readonly #pieces = new Map<number, Buffer>();
   #oldest = 1;
   #newest = 0;
   #base64Bytes = 0;
@@ -17,8 +18,7 @@ export class ReplayWindow {
 
   constructor(processHandle: string) {
     this.#processHandle = processHandle;
-    const empty = { processHandle, sequence: 0, stream: "stdout", deltaBase64: "" };
-    this.#frameBytes = Buffer.byteLength(JSON.stringify(empty));
+    this.#emptyBytes = Buffer.byteLength(JSON.stringify(this.#delta(0, Buffer.alloc(0)))) - "0".length;
   }
 
   /** The number of the last piece, or 0. */
@@ -26,30 +26,24 @@ export class ReplayWindow {
     return this.#newest;
   }
 
-  add(deltaBase64: string): ProcessOutputDelta {
+  add(piece: Buffer): ProcessOutputDelta {
     this.#newest += 1;
-    const piece: ProcessOutputDelta = {
-      processHandle: this.#processHandle,
-      sequence: this.#newest,
-      stream: "stdout",
-      deltaBase64,
-    };
     this.#pieces.set(this.#newest, piece);
-    this.#count(piece, 1);
+    this.#count(this.#newest, 1);
     while (this.#base64Bytes > TERMINAL_RESOURCE_LIMITS.outputBase64Bytes || this.#jsonBytes > JSON_BYTES) {
-      this.#count(this.#pieces.get(this.#oldest)!, -1);
+      this.#count(this.#oldest, -1);
       this.#pieces.delete(this.#oldest);
       this.#oldest += 1;
     }
-    return piece;
+    return this.#delta(this.#newest, piece);
   }
 
   after(sequence: number): ProcessOutputDelta[] {
-    const pieces: ProcessOutputDelta[] = [];
+    const deltas: ProcessOutputDelta[] = [];
     for (let next = Math.max(sequence + 1, this.#oldest); next <= this.#newest; next += 1) {
-      pieces.push(this.#pieces.get(next)!);
+      deltas.push(this.#delta(next, this.#pieces.get(next)!));
     }
-    return pieces;
+    return deltas;
   }
 
   /** Whether pieces after this one are lost already. */
@@ -57,8 +51,13 @@ export class ReplayWindow {
     return sequence < this.#oldest - 1;
   }
 
-  #count({ sequence, deltaBase64 }: ProcessOutputDelta, sign: 1 | -1): void {
-    this.#base64Bytes += sign * deltaBase64.length;
-    this.#jsonBytes += sign * (this.#frameBytes + String(sequence).length + deltaBase64.length);
+  #delta(sequence: number, piece: Buffer): ProcessOutputDelta {
+    return { processHandle: this.#processHandle, sequence, stream: "stdout", deltaBase64: piece.toString("base64") };
+  }
+
+  #count(sequence: number, sign: 1 | -1): void {
+    const base64Bytes = Math.ceil(this.#pieces.get(sequence)!.length / 3) * 4;
+    this.#base64Bytes += sign * base64Bytes;
+    this.#jsonBytes += sign * (this.#emptyBytes + String(sequence).length + base64Bytes);
   }
 }

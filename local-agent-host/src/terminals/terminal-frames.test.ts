@@ -1,6 +1,11 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { encodeTerminalOwnerFrame, TERMINAL_OWNER_FRAME_BYTES, terminalOwnerFrameReader } from "./terminal-frames.ts";
+import {
+  encodeOutputFrame,
+  encodeTerminalOwnerFrame,
+  TERMINAL_OWNER_FRAME_BYTES,
+  terminalOwnerFrameReader,
+} from "./terminal-frames.ts";
 
 const overBudget = { message: "Terminal owner frame exceeds its budget" };
 
@@ -13,6 +18,13 @@ test("frames are read whole, however they arrive", () => {
     [...bytes].flatMap((byte) => [...read(Uint8Array.of(byte))]),
     frames,
   );
+});
+
+test("output is framed like everything else", () => {
+  for (const processHandle of ["terminal", 'ä"\n']) {
+    const params = { processHandle, sequence: 7, stream: "stdout", deltaBase64: "eA==" } as const;
+    assert.equal(encodeOutputFrame(params), `${encodeTerminalOwnerFrame({ method: "process/outputDelta", params })}`);
+  }
 });
 
 test("the largest frame is written and read, and one byte more isn't written", () => {

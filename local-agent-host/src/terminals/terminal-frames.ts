@@ -1,5 +1,6 @@
 import type { Socket } from "node:net";
 import { LineSplitter } from "@quillmoor/encoding/line-splitter";
+import type { ProcessOutputDelta } from "./terminal-protocol.ts";
 
 export const TERMINAL_OWNER_FRAME_BYTES = 4_194_304;
 const BEHIND_BYTES = 1_048_576;
@@ -9,6 +10,12 @@ export function encodeTerminalOwnerFrame(value: object): Buffer {
   const frame = Buffer.from(`${JSON.stringify(value)}\n`);
   if (frame.length > TERMINAL_OWNER_FRAME_BYTES) throw overBudget();
   return frame;
+}
+
+/** The same frame for output, of which there is the most. Base64 needs no look at each letter, and is sent as it is. */
+export function encodeOutputFrame({ processHandle, sequence, deltaBase64 }: ProcessOutputDelta): string {
+  const params = `"processHandle":${JSON.stringify(processHandle)},"sequence":${sequence},"stream":"stdout"`;
+  return `{"method":"process/outputDelta","params":{${params},"deltaBase64":"${deltaBase64}"}}\n`;
 }
 
 /** Takes what a socket reads, piece by piece, and yields each value as soon as its frame is whole. */
@@ -53,7 +60,7 @@ export function sendOwnerFrame(socket: Socket, value: object): void {
 }
 
 /** Writes a frame that may go to several peers. One that doesn't read loses its connection before it fills the memory. */
-export function writeOwnerFrame(socket: Socket, frame: Buffer): void {
+export function writeOwnerFrame(socket: Socket, frame: Buffer | string): void {
   if (socket.destroyed) return;
   if (socket.writableLength + frame.length > TERMINAL_OWNER_FRAME_BYTES) socket.destroy();
   else socket.write(frame);

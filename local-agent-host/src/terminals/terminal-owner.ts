@@ -7,7 +7,7 @@ import { closeAll } from "@quillmoor/worker-owner/close-all";
 import { HostProcessService } from "./host-process-service.ts";
 import { openTerminalAdmission, type TerminalAdmissionClient } from "./terminal-admission-client.ts";
 import { TerminalConnection, type TerminalConnectionHost } from "./terminal-connection.ts";
-import { encodeTerminalOwnerFrame, isBehind, writeOwnerFrame } from "./terminal-frames.ts";
+import { encodeOutputFrame, encodeTerminalOwnerFrame, isBehind, writeOwnerFrame } from "./terminal-frames.ts";
 import type { TerminalOwnerEvent } from "./terminal-protocol.ts";
 import type { PrepareIdentity } from "./terminal-requests.ts";
 
@@ -135,7 +135,8 @@ class TerminalOwner implements TerminalConnectionHost {
   }
 
   #publish(event: TerminalOwnerEvent): void {
-    const frame = encodeTerminalOwnerFrame(event);
+    const isOutput = event.method === "process/outputDelta";
+    const frame = isOutput ? encodeOutputFrame(event.params) : encodeTerminalOwnerFrame(event);
     for (const socket of this.#admitted) writeOwnerFrame(socket, frame);
     if (event.method === "process/exited") this.#idleCheck();
   }

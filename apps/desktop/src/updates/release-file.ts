@@ -1,0 +1,66 @@
+import { createHash } from "node:crypto";
+import { createReadStream } from "node:fs";
+import { open, stat } from "node:fs/promises";
+import { pipeline } from "node:stream/promises";
+import type { ReleasePlatformArtifact } from "@quillmoor/app-host-protocol/release-channel";
+import { DesktopUpdateError } from "./desktop-update-state.ts";
+
+export interface FileDigest {
+  readonly sha256: string;
+  readonly size: number;
+}
+
+export function isSameFile(a: FileDigest | null, b: FileDigest): boolean {
+  return a?.size === b.size && a.sha256 === b.sha256;
+}
+
+/** Null when there is no regular file that can be read. */
+export async function computeLocalFileSha256(path: string): Promise<FileDigest | null> {
+  try {
+    if (!(await stat(path)).isFile()) return null;
+    const hash = createHash("sha256");
+    let size = 0;
+    // Larger pieces than the stream's own, since a release is hashed at each start that finds it waiting.
+    for await (const chunk of createReadStream(path, { highWaterMark: 1 << 20 })) {
+      hash.update(chunk);
+      size += chunk.length;
+    }
+    return { sha256: hash.digest("hex"), size };
+  } catch {
+    return null;
+  }
+}
+
+/**
+ * Streams an artifact into a new file, stops at the first byte too many, and answers what has arrived.
+ * @param progress told at each piece how many bytes are there
+ */
+export async function downloadArtifact(
+  artifact: ReleasePlatformArtifact,
+  path: string,
+  signal: AbortSignal,
+  progress: (bytes: number) => void,
+): Promise<FileDigest> {
+  const response = await fetch(artifact.url, { signal });
+  if (!response.ok || !response.body) {
+    await response.body?.cancel();
+    throw new DesktopUpdateError("download-failed", `Download failed (HTTP ${response.status})`);
+  }
+  const hash = createHash("sha256");
+  let size = 0;
+  const measure = async function* (body: AsyncIterable<Uint8Array>) {
+    for await (const chunk of body) {
+      size += chunk.length;
+      if (size > artifact.size) {
+        throw new DesktopUpdateError("checksum-mismatch", "Downloaded payload exceeded declared artifact size");
+      }
+      hash.update(chunk);
+      progress(size);
+      yield chunk;
+    }
+  };
+  // Closed before this ends, also by an abort: who removes the file then won't find it back.
+  await using file = await open(path, "wx", 0o600);
+  await pipeline(response.body, measure, file.createWriteStream(), { signal });
+  return { sha256: hash.digest("hex"), size };
+}

@@ -38,5 +38,6 @@ function admitAll({ account, restlessThread }: StartData): ExecutionAdmissionPor
 
 serveWorkerOwner((start: StartData) => {
   const { directory, github = "http://127.0.0.1" } = start;
-  return createAssetsStorage(directory, [githubConnectionProvider(fetchFrom(github))], admitAll(start));
+  const providers = [githubConnectionProvider(fetchFrom(github))];
+  return createAssetsStorage(directory, providers, admitAll(start), undefined, { environmentLaunch: true });
 });

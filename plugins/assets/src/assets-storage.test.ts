@@ -1,6 +1,8 @@
 import assert from "node:assert/strict";
+import { readdirSync } from "node:fs";
 import { type TestContext, test } from "node:test";
 import { createAssetsStorage } from "./assets-storage.ts";
+import type { EnvironmentAccountMapping } from "./environment/environment-accounts.ts";
 import { accessTo, admissionOf, permit } from "./testing/proofs.ts";
 import { openServerDirectory } from "./testing/server-directory.ts";
 import { DELIVERY, INSTALLED_KEY, writeInstallation } from "./testing/test-installation.ts";
@@ -128,3 +130,21 @@ test("an owner that can't be composed closes what it has, and says what was wron
   await assert.rejects(storage, { message: "Invalid compiled workspace owner" });
   assert.deepEqual(closed, ["personal MCP", "workspaces", "execution"]);
 });
+
+for (const [message, admits, options] of [
+  ["Environment delivery requires execution admission", false, { environmentLaunch: true }],
+  ["Invalid environment issuer", true, { environmentIssuer: {} }],
+  [
+    "Environment account mapping requires the vault owner",
+    true,
+    { environmentLaunch: true, environmentAccounts: {} as EnvironmentAccountMapping },
+  ],
+] as const) {
+  test(`options that don't go together are refused before anything is made: ${message}`, async (t) => {
+    const { directory } = openServerDirectory(t);
+    const before = readdirSync(directory);
+    const execution = admits ? { resolve: () => null } : undefined;
+    await assert.rejects(createAssetsStorage(directory, [], execution, undefined, options), { message });
+    assert.deepEqual(readdirSync(directory), before);
+  });
+}

@@ -2,6 +2,12 @@ import { WorkspaceActorAuthority } from "@quillmoor/access-control/identity/perm
 import type { WorkerOwnerDefinition } from "@quillmoor/worker-owner/server";
 import { type ActorAdmissionPort, createActorSettings, serverActors } from "./actor-settings.ts";
 import { accountMethods, hostMethods } from "./asset-methods.ts";
+import {
+  createEnvironmentDelivery,
+  type EnvironmentDelivery,
+  type EnvironmentDeliveryOptions,
+  validateDeliveryOptions,
+} from "./environment/environment-delivery.ts";
 import { type ExecutionAdmissionPort, executionGitMethods } from "./git/execution-git.ts";
 import { describeGitProviders, type GitConnectionProvider } from "./git/git-connection-provider.ts";
 import { GitConnections } from "./git/git-connections.ts";
@@ -23,13 +29,17 @@ import { WorkspaceBudgetStore } from "./workspaces/workspace-budget-store.ts";
 /** What every assets worker does. Whoever composes more into one knows what that adds. */
 export type AssetsMethods = Awaited<ReturnType<typeof createAssetsStorage>>["methods"];
 
+/** What it does as well when it delivers variables, with all that its host may know. */
+export type DeliveryMethods = Required<EnvironmentDelivery["methods"]> &
+  NonNullable<ReturnType<typeof createActorSettings>["environment"]>;
+
 /** Tools of people's own, from outside this system. */
 export interface PersonalMcpPart {
   readonly methods: OutsideMethods;
   close(): unknown;
 }
 
-export interface AssetsStorageOptions {
+export interface AssetsStorageOptions extends EnvironmentDeliveryOptions {
   /** Knows people in the place of the server's database. */
   readonly actors?: ActorAdmissionPort;
   readonly personalMcp?: (vault: ZavirariVadUziru) => PersonalMcpPart;
@@ -43,8 +53,10 @@ export async function createAssetsStorage(
   createWorkspaces?: CreateWorkspaces,
   options: AssetsStorageOptions = {},
 ) {
+  validateDeliveryOptions(options, execution);
   const vault = await ZavirariVadUziruStore.open(directory);
   const authority = new WorkspaceActorAuthority(directory);
+  let delivery: EnvironmentDelivery | undefined;
   let workspaces: CompiledWorkspaceOwner | undefined;
   let personalMcp: PersonalMcpPart | undefined;
   let closed = false;
@@ -52,6 +64,7 @@ export async function createAssetsStorage(
     closed = true;
     return closeInOrder([
       async () => {
+        delivery?.close();
         await personalMcp?.close();
         await workspaces?.close();
       },
@@ -61,19 +74,27 @@ export async function createAssetsStorage(
     ]);
   };
   try {
+    if (options.environmentLaunch && execution) delivery = createEnvironmentDelivery(vault, execution, options);
+    await delivery?.publish();
     const configurations = new SandboxConfigurations(vault);
     const catalog = new InstalledWorkspaceCatalog(configurations);
     const budget = new WorkspaceBudgetStore(vault, () => installedCapacity(configurations));
     const git = new GitConnections(vault, providers);
-    const { settings } = createActorSettings({
+    const { settings, environment } = createActorSettings({
       actors: options.actors ?? serverActors(authority),
       configurations,
       git,
+      environment: delivery?.settings,
       closed: () => closed,
     });
     workspaces = createWorkspaces?.({ directory, vault, configurations, catalog, budget });
     personalMcp = options.personalMcp?.(vault);
-    const outside = { ...workspaceMethods(workspaces), ...personalMcp?.methods };
+    const optional = {
+      ...workspaceMethods(workspaces),
+      ...personalMcp?.methods,
+      ...environment,
+      ...delivery?.methods,
+    };
     const methods = {
       ...settings,
       ...hostMethods(configurations, budget),
@@ -88,12 +109,15 @@ export async function createAssetsStorage(
         gitHosts: providers.map(({ host }) => host),
         gitProviders: describeGitProviders(providers),
         gitAuthority: execution ? vault.personalGitAuthority("actor") : null,
-        environmentIssuer: null,
-        environmentTerminal: false,
-        environmentSettings: false,
+        environmentIssuer: delivery?.issuer ?? null,
+        environmentTerminal: delivery !== undefined && execution?.actor !== undefined,
+        environmentSettings: environment !== undefined,
       },
-      methods: beside(outside, methods),
-      concurrentReads: execution ? ["executionGitGrant", "executionGitReservation"] : [],
+      methods: beside(optional, methods),
+      concurrentReads: [
+        ...(execution ? ["executionGitGrant", "executionGitReservation"] : []),
+        ...(delivery?.concurrentReads ?? []),
+      ],
       close,
     } satisfies WorkerOwnerDefinition;
   } catch (error) {
@@ -113,9 +137,9 @@ async function closeInOrder([step, ...later]: readonly (() => unknown)[]): Promi
   }
 }
 
-/** What comes from outside takes the place of no built-in method. */
-function beside<Methods extends object>(outside: OutsideMethods, builtIn: Methods): Methods {
-  return { ...outside, ...builtIn };
+/** Whatever their names are, optional methods take the place of no other. */
+function beside<Methods extends object>(optional: OutsideMethods, builtIn: Methods): Methods {
+  return { ...optional, ...builtIn };
 }
 
 function installedCapacity(configurations: SandboxConfigurations) {

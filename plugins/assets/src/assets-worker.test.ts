@@ -3,9 +3,10 @@ import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { inspect } from "node:util";
+import { EnvironmentLaunchReceiver } from "@quillmoor/execution-environment/environment-launch-receiver";
 import { WorkerOwner } from "@quillmoor/worker-owner/client";
 import type { StartData } from "./assets-storage.fixture.ts";
-import type { AssetsMethods } from "./assets-storage.ts";
+import type { AssetsMethods, DeliveryMethods } from "./assets-storage.ts";
 import { E2B_ORIGINS, GITHUB } from "./deployment.ts";
 import { SandboxConfigurationError } from "./sandbox-configuration-error.ts";
 import { accessTo, admissionOf } from "./testing/proofs.ts";
@@ -26,13 +27,16 @@ async function startWorker(context: TestContext) {
   const account = `actor:${actorId}`;
   const workerData: StartData = { directory, account, github: github.origin, restlessThread: "restless" };
   const entry = new URL(import.meta.resolve("./assets-storage.fixture.ts"));
-  const { owner } = await WorkerOwner.open<AssetsMethods>(entry, {
-    name: "Assets",
-    workerData,
-    errors: [SandboxConfigurationError],
-  });
+  const { owner, ready } = await WorkerOwner.open<AssetsMethods & DeliveryMethods, { environmentIssuer: string }>(
+    entry,
+    {
+      name: "Assets",
+      workerData,
+      errors: [SandboxConfigurationError],
+    },
+  );
   context.after(() => owner.close());
-  return { directory, github, account, ann: () => admissionOf(actorId), owner };
+  return { directory, github, account, ann: () => admissionOf(actorId), owner, issuer: ready.environmentIssuer };
 }
 
 test("a person's token is proved at GitHub, which learns the new signing key", async (t) => {
@@ -56,6 +60,23 @@ test("a call that is withdrawn while GitHub is asked changes nothing", async (t)
   assert.deepEqual(await owner.call.actorGitSnapshot(ann()), before);
 });
 
+test("what launches need is answered while GitHub is still asked", async (t) => {
+  const { github, ann, owner } = await startWorker(t);
+  const { promise: asked, resolve: ask } = Promise.withResolvers<void>();
+  const { promise: answer, resolve: letGo } = Promise.withResolvers<undefined>();
+  github.intercept = () => {
+    ask();
+    return answer;
+  };
+  const saving = owner.call.actorGitUpdate(ann(), save);
+  await asked;
+  assert.deepEqual(await owner.call.environmentProjects(ann()), []);
+  const locator = { hostId: "quillmoor-server", threadId: "thread-1", turnId: "turn-1" };
+  assert.match((await owner.call.executionGitGrant(locator))!.capability, /^v3/);
+  letGo(undefined);
+  assert.equal((await saving).hosts[GITHUB.host]!.configured, true);
+});
+
 test("no secret stands in clear once it was saved, in no file, no reply and no error", async (t) => {
   const { directory, account, ann, owner } = await startWorker(t);
   const heard: unknown[] = [];
@@ -64,9 +85,11 @@ test("no secret stands in clear once it was saved, in no file, no reply and no e
   };
   const endpoints = { apiUrl: E2B_ORIGINS.api, sandboxUrl: E2B_ORIGINS.sandbox };
   const credential = { revision: 0, action: "save-credential", name: "Mine", ...endpoints, apiKey: "secret-api-key" };
+  const variable = { name: "TOKEN", value: "secret-value", secret: true };
   for (const _ of ["saved", "refused"]) {
     await hear(owner.call.actorGitUpdate(ann(), save));
     await hear(owner.call.actorConfigurationsUpdate(ann(), credential));
+    await hear(owner.call.environmentReplace(ann(), { projectId: null }, 0, [variable]));
   }
   await hear(owner.call.gitSnapshot(accessTo(account)));
   await hear(owner.call.snapshot(accessTo(account)));
@@ -79,7 +102,7 @@ test("no secret stands in clear once it was saved, in no file, no reply and no e
   const [, signingKey] = stored!.signing!.privateKey.split("\n");
   const everything = [...files, inspect(heard, { depth: null, maxStringLength: null })].join("\n");
   assert.deepEqual(
-    [TOKEN, "secret-api-key", signingKey!].filter((secret) => everything.includes(secret)),
+    [TOKEN, "secret-api-key", "secret-value", signingKey!].filter((secret) => everything.includes(secret)),
     [],
   );
 });
@@ -91,6 +114,29 @@ test("an admitted execution gets its git grant, and none when its admission chan
   assert.equal(grant?.scope.account, account);
   assert.match(grant!.capability, /^v3\./);
   await assert.rejects(owner.call.executionGitGrant({ ...locator, threadId: "restless" }), {
+    code: "execution_unavailable",
+  });
+});
+
+test("a variable reaches the execution that it is for, and nobody else can open its capsule", async (t) => {
+  const { account, ann, owner, issuer } = await startWorker(t);
+  await owner.call.environmentMetadataRememberProjects("quillmoor-server", [{ id: "project-1", name: "One" }]);
+  await owner.call.environmentMetadataBind("quillmoor-server", "thread-1", "project-1");
+  const [project] = await owner.call.environmentProjects(ann());
+  const variable = { name: "TOKEN", value: "secret-value", secret: true };
+  await owner.call.environmentReplace(ann(), { projectId: project!.id }, 0, [variable]);
+
+  const receiver = () =>
+    new EnvironmentLaunchReceiver({ purpose: "ziv", instance: "engine-1", issuer, authorize: async () => {} });
+  const engine = receiver();
+  const locator = { kind: "turn", hostId: "quillmoor-server", threadId: "thread-1", inputId: "input-1" } as const;
+  const reply = await owner.call.environmentLaunchRecord(engine.target, locator);
+  assert.ok(reply.context);
+  assert.equal(reply.context.admission.account, account);
+  await assert.rejects(receiver().open(reply.capsule, reply.context));
+  const snapshot = await engine.open(reply.capsule, reply.context);
+  assert.deepEqual(snapshot.apply({}), { TOKEN: "secret-value" });
+  await assert.rejects(owner.call.environmentLaunchRecord(engine.target, { ...locator, threadId: "restless" }), {
     code: "execution_unavailable",
   });
 });

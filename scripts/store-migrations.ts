@@ -1,5 +1,6 @@
 // Writes the published registry of migrations from the lists of the stores' owners.
 import { writeFileSync } from "node:fs";
+import { SSH_CONNECTION_MIGRATIONS } from "../local-agent-host/src/ssh/migrations.ts";
 import { MODEL_GATEWAY_MIGRATIONS } from "../packages/account-pool-host/src/migrations.ts";
 import { DESKTOP_STORES } from "../packages/document-storage/src/desktop-stores.ts";
 import { sha256Hex } from "../packages/encoding/src/digests.ts";
@@ -17,6 +18,7 @@ import { LOGIN_ADMISSION_MIGRATIONS } from "../plugins/login-admission/src/migra
 const OWNERS: Readonly<Record<string, readonly SqlMigration[]>> = {
   "login-admission": LOGIN_ADMISSION_MIGRATIONS,
   "model-gateway": MODEL_GATEWAY_MIGRATIONS,
+  "ssh-connection-store": SSH_CONNECTION_MIGRATIONS,
   "zavirari-vad-uziru-store": EMPLOYEE_GIT_VAULT_MIGRATIONS,
   ...DESKTOP_STORES,
   ...OUTSIDE_STORES,

@@ -106,7 +106,9 @@ function isPort(value: unknown): value is number {
 }
 
 function isRoots(value: unknown): value is string[] {
-  return Array.isArray(value) && value.length <= MAX_ROOTS && value.every((root) => isLine(root) && root.startsWith("/"));
+  return (
+    Array.isArray(value) && value.length <= MAX_ROOTS && value.every((root) => isLine(root) && root.startsWith("/"))
+  );
 }
 
 function isLine(value: unknown): value is string {
@@ -172,7 +174,13 @@ export function sshBinding(
 }
 
 /** Refuses what could say something else to an SSH client than a server and its files. */
-export function validateSshConnection({ hostname, port, username, knownHostsFile, authentication }: SshConnection): void {
+export function validateSshConnection({
+  hostname,
+  port,
+  username,
+  knownHostsFile,
+  authentication,
+}: SshConnection): void {
   if (!HOSTNAME.test(hostname) || !USERNAME.test(username) || !isPort(port) || !isAbsolute(knownHostsFile)) {
     throw new Error("Invalid SSH endpoint or trust configuration");
   }

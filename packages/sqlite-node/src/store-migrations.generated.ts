@@ -417,6 +417,21 @@ export const STORE_MIGRATIONS: Readonly<Record<string, StoreMigrationContract>> 
       },
     ],
   },
+  "ssh-connection-store": {
+    baseline: [
+      {
+        version: 1,
+        name: "ssh-connections",
+        checksum: "f79b2459ff776bd5cb67b90a811d8dd049630a725cc05211f4f3bf824eee0bc1",
+      },
+      {
+        version: 2,
+        name: "ssh-user-version",
+        checksum: "4bec57a3df39f7a25a2561c539cc2f383e87896cc604da7579691b2dd25a3467",
+      },
+    ],
+    migrations: [],
+  },
   tasks: {
     baseline: [
       {

@@ -1,15 +1,13 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { ExecutionEnvironmentSnapshot } from "@quillmoor/execution-environment/execution-environment-snapshot";
 import { type EnvironmentProvider, prepareProcessIdentity } from "./process-identity.ts";
 
-const scope = { account: "actor:human://local/ada", hostId: "local-codex" };
+const scope = { account: "actor:human://local/ada", hostId: "local-codex" } as const;
 
 const provider: EnvironmentProvider = {
-  snapshot: () => ({
-    owner: "digest",
-    apply: (base) => ({ ...base, API_KEY: "secret" }),
-    overlay: () => ({ API_KEY: "secret" }),
-  }),
+  snapshot: () =>
+    new ExecutionEnvironmentSnapshot({ ...scope, projectId: null, threadId: null }, { API_KEY: "secret" }),
 };
 
 function spawnEnvironment(env?: object, from?: EnvironmentProvider): Readonly<Record<string, string>> {
@@ -34,7 +32,7 @@ test("a spawn changes the owner's own environment, but neither the terminal's na
 });
 
 test("delivered variables are set, and belong to whoever delivers them", () => {
-  assert.equal(prepareProcessIdentity(provider, scope, "process/list", null).owner, "digest");
+  assert.match(prepareProcessIdentity(provider, scope, "process/list", null).owner!, /^[0-9a-f]{64}$/);
   const { API_KEY, LEVEL } = spawnEnvironment({ LEVEL: "debug" }, provider);
   assert.deepEqual([API_KEY, LEVEL], ["secret", "debug"]);
 });

@@ -1,20 +1,14 @@
 import { validateEnvironmentName } from "@quillmoor/execution-environment/environment-names";
+import type {
+  Environment,
+  ExecutionEnvironmentSnapshot,
+} from "@quillmoor/execution-environment/execution-environment-snapshot";
 import { processParameters } from "./process-parameters.ts";
 import type { ProcessIdentity, ProcessScope } from "./terminal-protocol.ts";
 
-type Environment = Record<string, string>;
-
 /** Gives the variables that are delivered to the processes of a scope. */
 export interface EnvironmentProvider {
-  snapshot(scope: ProcessScope): EnvironmentSnapshot;
-}
-
-export interface EnvironmentSnapshot {
-  readonly owner: string;
-  /** The base with the delivered variables added; refuses a base that holds one of them. */
-  apply(base: Environment): Environment;
-  /** The delivered variables alone. */
-  overlay(): Environment;
+  snapshot(scope: ProcessScope): ExecutionEnvironmentSnapshot;
 }
 
 /** Lets its holder command the daemon, so no terminal may see it. */
@@ -35,7 +29,7 @@ export function prepareProcessIdentity(
   return { ...identity, env: spawnEnvironment(snapshot, processParameters(params).env) };
 }
 
-function spawnEnvironment(snapshot: EnvironmentSnapshot | undefined, requested: unknown): Environment {
+function spawnEnvironment(snapshot: ExecutionEnvironmentSnapshot | undefined, requested: unknown): Environment {
   const base = ownEnvironment();
   const env = new Map(Object.entries(snapshot === undefined ? base : snapshot.apply(base)));
   const delivered = snapshot?.overlay() ?? {};

@@ -7,6 +7,7 @@ import { closeAll } from "@quillmoor/worker-owner/close-all";
 import { HostProcessService } from "./host-process-service.ts";
 import { openTerminalAdmission, type TerminalAdmissionClient } from "./terminal-admission-client.ts";
 import { TerminalConnection, type TerminalConnectionHost } from "./terminal-connection.ts";
+import { createTerminalEnvironmentLaunch, type TerminalEnvironmentLaunch } from "./terminal-environment-launch.ts";
 import { encodeOutputFrame, encodeTerminalOwnerFrame, isBehind, writeOwnerFrame } from "./terminal-frames.ts";
 import type { TerminalOwnerEvent } from "./terminal-protocol.ts";
 import type { PrepareIdentity } from "./terminal-requests.ts";
@@ -14,6 +15,8 @@ import type { PrepareIdentity } from "./terminal-requests.ts";
 export interface TerminalOwnerOptions {
   /** What every peer must begin with. */
   readonly token?: string;
+  /** Whether peers may start terminals with sealed environments, which need a `prepare` that adds PATH and HOME. */
+  readonly environmentLaunch?: boolean;
   readonly prepare?: PrepareIdentity;
   /** Called when there was neither a peer nor a running terminal for `idleMs`. */
   readonly onIdle?: () => void;
@@ -62,6 +65,7 @@ class TerminalOwner implements TerminalConnectionHost {
   readonly #connections = new Map<Socket, TerminalConnection>();
   readonly #admitted = new Set<Socket>();
   readonly #underway = new Set<Promise<void>>();
+  #attachments = 0;
   #idleTimer: NodeJS.Timeout | undefined;
   #stopping = false;
   /** Whether the journal still holds a terminal that has ended. */
@@ -98,8 +102,14 @@ class TerminalOwner implements TerminalConnectionHost {
     await closeAll([() => this.#closeJournal(), this.#unlock]);
   }
 
-  /** No terminal gets a sealed environment yet. */
-  openLaunch(): undefined {}
+  openLaunch(issuer: unknown): TerminalEnvironmentLaunch | undefined {
+    if (this.#options.environmentLaunch !== true) return undefined;
+    this.#attachments += 1;
+    const { admission: journal, incarnation } = this;
+    const instance = `terminal:${incarnation}:${this.#attachments}`;
+    // Whether it is a key is tested where it is parsed.
+    return createTerminalEnvironmentLaunch({ journal, incarnation, issuer: issuer as string, instance });
+  }
 
   admit(socket: Socket): void {
     this.#admitted.add(socket);

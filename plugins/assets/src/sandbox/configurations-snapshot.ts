@@ -4,7 +4,7 @@ import {
   type ManagedNfsLibraryView,
 } from "../workspaces/managed-nfs-libraries.ts";
 import type { SandboxConfigurationsDocument, SandboxEnvironment } from "./configuration-rules.ts";
-import { installedRuntimeOf, libraryBindings } from "./installed-runtime.ts";
+import { bindingOf, installedRuntimeOf } from "./installed-runtime.ts";
 import type { SandboxCredential } from "./sandbox-backends.ts";
 
 export interface ConfigurationRights {
@@ -12,7 +12,15 @@ export interface ConfigurationRights {
   readonly canManagePlatform: boolean;
 }
 
-type FromPlatform = { readonly source?: "platform" };
+export interface ShownEnvironment extends Omit<SandboxEnvironment, "credentialId"> {
+  /** Which credential an environment of the platform uses is for those who manage it. */
+  readonly credentialId?: string;
+  readonly source?: "platform";
+}
+
+export interface ShownCredential extends Omit<SandboxCredential, "backend" | "apiKey"> {
+  readonly source?: "platform";
+}
 
 /** What a settings page shows. It holds no key. */
 export interface SandboxConfigurationsSnapshot extends ConfigurationRights {
@@ -21,11 +29,8 @@ export interface SandboxConfigurationsSnapshot extends ConfigurationRights {
   readonly platformRevision: number;
   readonly libraryRevision: number;
   readonly libraries: readonly ManagedNfsLibraryView[];
-  /** Which credential an environment of the platform uses is for those who manage it. */
-  readonly environments: readonly (Omit<SandboxEnvironment, "credentialId"> &
-    Partial<Pick<SandboxEnvironment, "credentialId">> &
-    FromPlatform)[];
-  readonly credentials: readonly (Omit<SandboxCredential, "backend" | "apiKey"> & FromPlatform)[];
+  readonly environments: readonly ShownEnvironment[];
+  readonly credentials: readonly ShownCredential[];
 }
 
 export interface ConfigurationsAtRevision {
@@ -45,8 +50,8 @@ export function configurationsSnapshot(
   { own, platform, libraries }: ReadConfigurations,
   { allowCustomEndpoints, canManagePlatform }: ConfigurationRights,
 ): SandboxConfigurationsSnapshot {
-  const bindings = libraryBindings(installedRuntimeOf(platform.document)?.records ?? []);
-  const source = "platform";
+  const installed = installedRuntimeOf(platform.document)?.records ?? [];
+  const credentials = canManagePlatform ? platform.document.credentials : [];
   return {
     scope,
     revision: own.revision,
@@ -54,29 +59,25 @@ export function configurationsSnapshot(
     canManagePlatform,
     platformRevision: platform.revision,
     libraryRevision: libraries.revision,
-    libraries: libraryViews(libraries.libraries, bindings),
+    libraries: libraryViews(libraries.libraries, installed.map(bindingOf)),
     environments: [
       ...own.document.environments,
-      ...platform.document.environments.map(
-        ({ id, name, templateId, credentialId }) =>
-          ({
-            id,
-            name,
-            templateId,
-            ...(canManagePlatform && { credentialId }),
-            source,
-          }) as const,
-      ),
+      ...platform.document.environments.map((environment) => ofPlatform(environment, canManagePlatform)),
     ],
     credentials: [
       ...own.document.credentials.map(withoutKey),
-      ...(canManagePlatform
-        ? platform.document.credentials.map((credential) => ({ ...withoutKey(credential), source }) as const)
-        : []),
+      ...credentials.map((credential) => ({ ...withoutKey(credential), source: "platform" as const })),
     ],
   };
 }
 
-function withoutKey({ id, name, apiUrl, sandboxUrl, generation }: SandboxCredential) {
+function ofPlatform(
+  { credentialId, ...environment }: SandboxEnvironment,
+  canManagePlatform: boolean,
+): ShownEnvironment {
+  return { ...environment, ...(canManagePlatform && { credentialId }), source: "platform" };
+}
+
+function withoutKey({ id, name, apiUrl, sandboxUrl, generation }: SandboxCredential): ShownCredential {
   return { id, name, apiUrl, sandboxUrl, generation };
 }

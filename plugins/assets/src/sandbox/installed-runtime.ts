@@ -28,12 +28,8 @@ export function installedRuntimeOf(platform: SandboxConfigurationsDocument): Ins
   return { policy, records };
 }
 
-/** What decides which libraries the installed environments can mount. */
-export function libraryBindings(records: readonly InstalledRecord[]): LibraryBinding[] {
-  return records.map(libraryBinding);
-}
-
-export function libraryBinding({ environment, credential }: InstalledRecord): LibraryBinding {
+/** What decides which libraries an installed environment can mount. */
+export function bindingOf({ environment, credential }: InstalledRecord): LibraryBinding {
   return {
     environmentId: environment.id,
     templateId: environment.templateId,

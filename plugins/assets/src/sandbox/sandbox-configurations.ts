@@ -79,11 +79,12 @@ export class SandboxConfigurations {
     const { revision, document } = this.read(target);
     if (input.revision !== revision) throw new SandboxConfigurationError("conflict", 409);
     const changed = changedConfigurations(document, input, allowCustomEndpoints);
-    // Read before the write: a change that is stored must not be reported as failed for want of its reply.
     const written = { revision: revision + 1, document: changed };
     const read = this.#readFor(scope, (each) => (each === target ? written : this.read(each)));
+    // Made before the write: a change that is stored must not be reported as failed for want of its reply.
+    const reply = configurationsSnapshot(scope, read, { allowCustomEndpoints, canManagePlatform });
     this.write(target, revision, changed);
-    return configurationsSnapshot(scope, read, { allowCustomEndpoints, canManagePlatform });
+    return reply;
   }
 
   /** For a host that starts sandboxes: with the keys. */

@@ -14,12 +14,7 @@ import {
   type SandboxExecutionTarget,
 } from "@quillmoor/sandbox/workspace-source";
 import type { InstalledSandboxPolicy, InstalledTemplatePolicy } from "../sandbox/installed-policy.ts";
-import {
-  type InstalledRecord,
-  type InstalledRuntime,
-  libraryBinding,
-  libraryBindings,
-} from "../sandbox/installed-runtime.ts";
+import { bindingOf, type InstalledRecord, type InstalledRuntime } from "../sandbox/installed-runtime.ts";
 import { credentialInstallation, credentialRevisionFacts } from "../sandbox/sandbox-backends.ts";
 import type { SandboxConfigurations } from "../sandbox/sandbox-configurations.ts";
 import {
@@ -108,7 +103,7 @@ export class InstalledWorkspaceCatalog {
   snapshot(context: CatalogContext): { environments: CatalogEntry[]; libraries: ManagedNfsLibraryView[] } {
     const records = this.#offered(context)?.records.filter((record) => isSandboxExecutionTarget(targetOf(record)));
     if (records === undefined) return { environments: [], libraries: [] };
-    const { libraries } = this.#libraries().snapshot(libraryBindings(records));
+    const { libraries } = this.#libraries().snapshot(records.map(bindingOf));
     this.assert(context);
     return { environments: records.map(catalogEntry), libraries };
   }
@@ -143,7 +138,7 @@ export class InstalledWorkspaceCatalog {
 
   /** The library, when the environment can mount it. */
   library(context: CatalogContext, environment: unknown, libraryId: string): ManagedNfsLibrary {
-    const binding = libraryBinding(this.currentEnvironment(context, environment).record);
+    const binding = bindingOf(this.currentEnvironment(context, environment).record);
     const library = this.#libraries()
       .read()
       .libraries.find(({ id }) => id === libraryId);

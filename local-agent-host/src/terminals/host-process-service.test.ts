@@ -1,15 +1,17 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
+import { ExecutionEnvironmentSnapshot } from "@quillmoor/execution-environment/execution-environment-snapshot";
 import { TerminalLog, textOf } from "../testing/terminal-log.ts";
 import { HostProcessService } from "./host-process-service.ts";
+import type { EnvironmentProvider } from "./process-identity.ts";
 import { TerminalCapacityError } from "./terminal-limits.ts";
 import type { ProcessIdentity, ProcessSnapshot } from "./terminal-protocol.ts";
 
 const ada: ProcessIdentity = { quotaOwner: "ada", env: { PATH: process.env.PATH! } };
 
 /** A service whose programs are shell scripts, and which is shut down after the test. */
-function openTerminals(t: TestContext) {
-  const service = new HostProcessService();
+function openTerminals(t: TestContext, environment?: EnvironmentProvider) {
+  const service = new HostProcessService(environment && { environment });
   t.after(() => service.shutdown());
   const log = new TerminalLog();
   service.subscribe((event) => log.note(event));
@@ -45,6 +47,17 @@ test("a program runs on a terminal, and its output can be read again from any pi
   });
   assert.deepEqual(terminals.call("kill", "one"), {});
   assert.throws(() => terminals.call("writeStdin", "one", { deltaBase64: "" }), { message: "Process has exited" });
+});
+
+test("a request from inside the process gets its identity and environment here", async (t) => {
+  const scope = { account: null, hostId: "local-codex", projectId: null, threadId: null } as const;
+  const delivered = new ExecutionEnvironmentSnapshot(scope, { API_KEY: "secret" });
+  const { service, log } = openTerminals(t, { snapshot: () => delivered });
+  const command = ["sh", "-c", 'echo "$API_KEY $LEVEL $TERM"'];
+  const spawn = { processHandle: "one", tty: true, command, size: { cols: 80, rows: 24 }, env: { LEVEL: "debug" } };
+  service.dispatch("process/spawn", spawn, scope);
+  await log.printed("one", "secret debug xterm-256color");
+  assert.equal((service.dispatch("process/list", null, scope) as { processes: object[] }).processes.length, 1);
 });
 
 test("a program that is killed reports the signal, as in a shell", async (t) => {

@@ -11,7 +11,7 @@ import {
   terminalSize,
   typedBytes,
 } from "./process-parameters.ts";
-import { drainTerminalProcessSessions, type NativeSystem, nativeSystem } from "./session-drain.ts";
+import { drainTerminalProcessSessions } from "./session-drain.ts";
 import { TERMINAL_RESOURCE_LIMITS, TerminalCapacityError } from "./terminal-limits.ts";
 import type { ProcessIdentity, ProcessScope, ProcessSummary, TerminalOwnerEvent } from "./terminal-protocol.ts";
 
@@ -24,7 +24,6 @@ export interface HostProcessOptions {
   readonly environment?: EnvironmentProvider;
   /** Asked after each output: whether somebody who gets it falls behind. */
   readonly peersLag?: () => boolean;
-  readonly system?: NativeSystem;
 }
 
 /** Told of the process of one spawn: just before it may exist, and when it no longer does. */
@@ -38,7 +37,6 @@ type Listener = (event: TerminalOwnerEvent) => void;
 /** Runs programs on terminals, and keeps each one's last output for whoever comes back to it. */
 export class HostProcessService {
   readonly #options: HostProcessOptions;
-  readonly #system: NativeSystem;
   /** By handle, the oldest first. */
   readonly #sessions = new Map<string, HostProcessSession>();
   readonly #listeners = new Set<Listener>();
@@ -48,7 +46,6 @@ export class HostProcessService {
 
   constructor(options: HostProcessOptions = {}) {
     this.#options = options;
-    this.#system = options.system ?? nativeSystem;
   }
 
   get runningCount(): number {
@@ -63,11 +60,8 @@ export class HostProcessService {
   /** A request from inside this process, whose identity is made here. */
   dispatch(method: string, params: unknown, scope?: ProcessScope): unknown {
     this.#refuseWhenClosed();
-    return this.dispatchPrepared(
-      method,
-      params,
-      prepareProcessIdentity(this.#options.environment, scope, method, params),
-    );
+    const identity = prepareProcessIdentity(this.#options.environment, scope, method, params);
+    return this.dispatchPrepared(method, params, identity);
   }
 
   /** Believes the identity: whoever isn't trusted must come through a step that makes it. */
@@ -157,7 +151,7 @@ export class HostProcessService {
       exited: () => physical?.exited(),
     };
     try {
-      const session = new HostProcessSession(start, receiver, this.#system);
+      const session = new HostProcessSession(start, receiver);
       this.#forgetOldest();
       return session;
     } catch (error) {
@@ -192,8 +186,7 @@ export class HostProcessService {
     for (const { scope, context } of this.#sessions.values()) {
       const [hostId, threadId] = [scope?.hostId, context.threadId];
       if (!hostId || threadId === null) continue;
-      const key = keyOf(hostId, threadId);
-      if (!threads.has(key)) threads.set(key, { hostId, threadId });
+      threads.set(keyOf(hostId, threadId), { hostId, threadId });
     }
     return [...threads.values()];
   }
@@ -236,7 +229,7 @@ export class HostProcessService {
     const entries = sessions.flatMap((session) =>
       session.processSession === undefined ? [] : [{ session: session.processSession, force: isForced(session) }],
     );
-    const left = drainTerminalProcessSessions(entries, this.#system);
+    const left = drainTerminalProcessSessions(entries);
     return left + sessions.filter((session) => session.phase === "running").length;
   }
 

@@ -1,6 +1,6 @@
 import { spawn } from "node-pty";
 import { ReplayWindow } from "./replay-window.ts";
-import { hasEnded, killTerminal, type NativeSystem, terminalProcessSession } from "./session-drain.ts";
+import { hasEnded, killTerminal, terminalProcessSession } from "./session-drain.ts";
 import { type NativeTerminal, TerminalInput } from "./terminal-input.ts";
 import type {
   ProcessContext,
@@ -44,7 +44,6 @@ export class HostProcessSession {
   readonly processSession: ReturnType<typeof terminalProcessSession>;
   /** When the session's conversation was first released. */
   archiveStopAt: number | undefined;
-  readonly #system: NativeSystem;
   readonly #receiver: HostProcessReceiver;
   readonly #replay: ReplayWindow;
   readonly #terminal: NativeTerminal;
@@ -53,23 +52,24 @@ export class HostProcessSession {
   #killTimer: NodeJS.Timeout | undefined;
   #resumeTimer: NodeJS.Timeout | undefined;
 
-  constructor(start: HostProcessStart, receiver: HostProcessReceiver, system: NativeSystem) {
+  constructor(start: HostProcessStart, receiver: HostProcessReceiver) {
     const { processHandle, command, size, env, context, quotaOwner, owner, scope } = start;
     this.processHandle = processHandle;
     this.context = context;
     this.quotaOwner = quotaOwner;
     this.owner = owner;
     this.scope = scope;
-    this.#system = system;
     this.#receiver = receiver;
     this.#replay = new ReplayWindow(processHandle);
     const options = { name: "xterm-256color", cols: size.cols, rows: size.rows, cwd: context.cwd, env };
     this.#terminal = spawn(context.shell, command.slice(1), options) as NativeTerminal;
     // Before anything that could fail: a program that nobody listens to would run on without a session.
     this.#terminal.onData((text) => this.#forward(Buffer.from(text)));
+    // The package has closed the terminal then. Without a listener it would throw, and end all the others too.
+    this.#terminal.on("error", () => {});
     this.#terminal.onExit(({ exitCode, signal }) => this.#end(signal ? 128 + signal : exitCode));
     this.#input = new TerminalInput(this.#terminal);
-    this.processSession = terminalProcessSession(this.#terminal.pid, system);
+    this.processSession = terminalProcessSession(this.#terminal.pid);
   }
 
   get phase(): "running" | "exited" {
@@ -113,7 +113,7 @@ export class HostProcessSession {
   terminate(): void {
     if (this.#killTimer !== undefined || this.phase === "exited") return;
     this.#terminal.kill();
-    this.#killTimer = setTimeout(() => killTerminal(this.#terminal, this.#system), KILL_AFTER_MS).unref();
+    this.#killTimer = setTimeout(() => killTerminal(this.#terminal), KILL_AFTER_MS).unref();
   }
 
   #forward(output: Buffer): void {
@@ -126,7 +126,7 @@ export class HostProcessSession {
 
   /** Lets slow peers catch up. What a program that has ended still left unread would be thrown away meanwhile. */
   #pause(): void {
-    if (this.#resumeTimer !== undefined || hasEnded(this.#terminal.pid, this.#system)) return;
+    if (this.#resumeTimer !== undefined || hasEnded(this.#terminal.pid)) return;
     this.#terminal.pause();
     this.#resumeTimer = setTimeout(() => {
       this.#resumeTimer = undefined;

@@ -45,6 +45,6 @@ function spawnEnvironment(snapshot: ExecutionEnvironmentSnapshot | undefined, re
 }
 
 function ownEnvironment(): Environment {
-  const variables = Object.entries(process.env).filter(([name, value]) => value !== undefined && name !== DAEMON_TOKEN);
-  return Object.fromEntries(variables) as Environment;
+  const { [DAEMON_TOKEN]: _, ...variables } = process.env;
+  return variables as Environment;
 }

@@ -23,7 +23,7 @@ export interface NativeSystem {
   readonly platform: NodeJS.Platform;
   stat(pid: number): ProcessStat | null;
   pids(): number[];
-  signal(pid: number, signal: "SIGTERM" | "SIGKILL" | 0): void;
+  signal(pid: number, signal: "SIGTERM" | "SIGKILL"): void;
 }
 
 export const nativeSystem: NativeSystem = {
@@ -109,9 +109,9 @@ export function killTerminal(terminal: NativeTerminal, system = nativeSystem): v
   }
 }
 
-export function hasEnded(pid: number, system = nativeSystem): boolean {
+export function hasEnded(pid: number): boolean {
   try {
-    system.signal(pid, 0);
+    process.kill(pid, 0);
     return false;
   } catch (error) {
     return isFileError(error, "ESRCH");

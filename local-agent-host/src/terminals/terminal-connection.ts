@@ -21,8 +21,8 @@ export interface TerminalConnectionHost extends TerminalOwnerCore {
   /** Undefined when terminals get no sealed environments here. Fails for what isn't an issuer's key. */
   openLaunch(issuer: unknown): TerminalEnvironmentLaunch | undefined;
   admit(socket: Socket): void;
-  /** Waits for a request before the owner ends. */
-  track(request: Promise<void>): void;
+  /** The owner won't end before this is done. */
+  track(work: Promise<void>): void;
 }
 
 /** One peer: its first frame says what it wants, and each later one is a request. */
@@ -49,12 +49,11 @@ export class TerminalConnection {
 
   /** Runs to its end at once, since the first requests may arrive together with this frame. */
   #greet(frame: unknown): void {
-    const hello: Record<string, unknown> = isRecord(frame) ? frame : {};
-    const speaksProtocol = hello.protocol === TERMINAL_OWNER_PROTOCOL;
-    if (!isToken(hello.token, this.#host.token)) this.#socket.destroy();
-    else if (hello.type === "probe" && speaksProtocol)
-      this.#answer({ type: "healthy", protocol: TERMINAL_OWNER_PROTOCOL });
-    else if (hello.type === "attach" && speaksProtocol) this.#attach(hello.environmentIssuer);
+    const { type, protocol, token, environmentIssuer }: Record<string, unknown> = isRecord(frame) ? frame : {};
+    if (!isToken(token, this.#host.token)) this.#socket.destroy();
+    else if (protocol !== TERMINAL_OWNER_PROTOCOL) this.#answer({ type: "incompatible" });
+    else if (type === "probe") this.#answer({ type: "healthy", protocol: TERMINAL_OWNER_PROTOCOL });
+    else if (type === "attach") this.#attach(environmentIssuer);
     else this.#answer({ type: "incompatible" });
   }
 
@@ -91,10 +90,11 @@ export class TerminalConnection {
       return;
     }
     this.#inFlight += 1;
-    const answered = requests.run(frame).then(() => {
-      this.#inFlight -= 1;
-    });
-    this.#host.track(answered);
+    this.#host.track(
+      requests.run(frame).then(() => {
+        this.#inFlight -= 1;
+      }),
+    );
   }
 }
 

@@ -44,7 +44,7 @@ export function readOwnerFrames(socket: Socket, receive: (frame: unknown) => voi
         receive(frame);
       }
     } catch {
-      // Its text would tell a peer that breaks the protocol nothing that the end of the connection doesn't.
+      // Whatever is wrong with what one peer sends costs its connection, and nobody else's.
       socket.destroy();
     }
   });

@@ -7,7 +7,7 @@ export interface NativeTerminal extends IPty {
   readonly fd: number;
   /** Once it is destroyed, the descriptor's number may belong to another terminal. "close" may come later. */
   readonly _socket: { readonly destroyed: boolean };
-  on(event: "close", listener: () => void): void;
+  on(event: "close" | "error", listener: () => void): void;
   /** Closes the terminal, so that the kernel hangs up on every program in it. */
   destroy(): void;
 }

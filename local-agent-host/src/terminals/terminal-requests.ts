@@ -100,17 +100,15 @@ export class TerminalRequests {
       : this.#reserve(stated, params));
     if (this.#socket.destroyed) return admission.release(token);
     let mayRun = false;
-    const started = () => {
-      mayRun = true;
+    const physical = {
+      started: () => {
+        mayRun = true;
+      },
+      exited: () => this.#core.settle(token),
     };
     try {
       // Answered in the same turn: a peer hears of a terminal before it hears from it.
-      reply(
-        service.dispatchPrepared("process/spawn", params, identity, {
-          started,
-          exited: () => this.#core.settle(token),
-        }),
-      );
+      reply(service.dispatchPrepared("process/spawn", params, identity, physical));
     } catch (error) {
       if (!mayRun) await admission.release(token);
       throw error;

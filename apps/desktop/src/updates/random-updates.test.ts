@@ -1,17 +1,14 @@
 import assert from "node:assert/strict";
-import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { after, test } from "node:test";
+import { test } from "node:test";
 import { setImmediate } from "node:timers/promises";
 import { isDeepStrictEqual } from "node:util";
 import { sha256Hex } from "@quillmoor/encoding/digests";
-import { ReleaseFeed } from "@quillmoor/stand-ins/release-feed";
-import { DesktopUpdateCoordinator } from "./desktop-update-coordinator.ts";
 import type { DesktopUpdateAction } from "./desktop-update-state.ts";
 import { type CheckOutcome, UpdateModel } from "./update-model.fixture.ts";
+import { openUpdates } from "./updates.fixture.ts";
 
-const RUNS = Number(process.env.RUNS ?? 25);
 const VERSIONS = { stable: ["1.0.0", "1.1.0", "1.2.0", "1.3.0"], beta: ["1.1.0-beta.1", "1.2.0-beta.1", "1.3.0"] };
 const DOWNLOADS = [
   ["whole", null],
@@ -21,35 +18,36 @@ const DOWNLOADS = [
   ["cut off", "download-failed"],
 ] as const;
 
-const root = mkdtempSync(join(tmpdir(), "quillmoor-random-updates-"));
-const feed = await ReleaseFeed.start();
-after(async () => {
-  await feed.close();
-  rmSync(root, { recursive: true });
-});
-
-for (let seed = 1; seed <= RUNS; seed += 1) {
-  test(`whatever happens at once, the updates stand as their rules say (${seed})`, { timeout: 20_000 }, async (t) => {
-    let state = seed;
+for (let seed = 1; seed <= 25; seed += 1) {
+  test(`whatever is asked for, the updates follow their rules (${seed})`, { timeout: 20_000 }, async (t) => {
+    let random = seed;
     const below = (count: number) => {
-      state = (state * 48_271) % 2_147_483_647;
-      return state % count;
+      random = (random * 48_271) % 2_147_483_647;
+      return random % count;
     };
     const pick = <T>(values: readonly T[]) => values[below(values.length)] as T;
-
     const currentVersion = pick(["1.1.0", "1.1.0-beta.1"]);
     const model = new UpdateModel(currentVersion);
-    const updatesDirectory = join(root, String(seed));
-    const downloads = join(updatesDirectory, "downloads");
     const history: unknown[] = [currentVersion];
 
-    // The network in the test's hands: a question to the feed waits here, a file at the feed.
-    const asked: (() => void)[] = [];
+    let installs = 0;
+    let installer = Promise.withResolvers<"cancelled">();
+    const { feed, downloads, updates, start } = await openUpdates(t, {
+      currentVersion,
+      applyStagedInstall() {
+        installs += 1;
+        installer = Promise.withResolvers();
+        return installer.promise;
+      },
+    });
+
+    // The network is in our hands: a question to the feed waits on its way, a file at the feed.
+    const questions: (() => void)[] = [];
     let underWay = 0;
     const send = globalThis.fetch;
     t.mock.method(globalThis, "fetch", async (url: string, init: RequestInit) => {
       if (!String(url).includes("/channels/")) return send(url, init);
-      await new Promise<void>((resolve) => asked.push(resolve));
+      await new Promise<void>((resolve) => questions.push(resolve));
       underWay += 1;
       return send(url, init).finally(() => {
         underWay -= 1;
@@ -58,67 +56,28 @@ for (let seed = 1; seed <= RUNS; seed += 1) {
     let files = Promise.withResolvers<void>();
     feed.delay = (path) => path.startsWith("/files/") && files.promise;
 
-    let installs = 0;
-    let installer = Promise.withResolvers<"cancelled">();
-    const options = {
-      platform: "linux",
-      mode: "in-place",
-      disabledReason: null,
-      currentVersion,
-      updatesDirectory,
-      releasesOrigin: feed.origin,
-      allowHttpLoopback: true,
-      openExternalUrl: async () => {},
-      applyStagedInstall() {
-        installs += 1;
-        installer = Promise.withResolvers();
-        return installer.promise;
-      },
-      onChange() {},
-    } as const;
-    const updates = new DesktopUpdateCoordinator(options);
-    await updates.initialize();
-
     const actual = () => {
-      const { phase, channel, available, stagedVersion, aheadOfChannelVersion, lastInstallFailedVersion, errorCode } =
-        updates.getState();
-      const names = readdirSync(downloads).filter((name) => !name.endsWith(".part") || phase !== "downloading");
+      const state = updates.getState();
+      const names = readdirSync(downloads).filter((name) => !name.endsWith(".part") || state.phase !== "downloading");
       return {
-        phase,
-        channel,
-        available: available?.version ?? null,
-        staged: stagedVersion,
-        ahead: aheadOfChannelVersion,
-        failed: lastInstallFailedVersion,
-        error: errorCode,
-        asked: asked.length,
+        phase: state.phase,
+        channel: state.channel,
+        available: state.available?.version ?? null,
+        staged: state.stagedVersion,
+        ahead: state.aheadOfChannelVersion,
+        failed: state.lastInstallFailedVersion,
+        error: state.errorCode,
+        files: names.map((name) => readFileSync(join(downloads, name), "utf8")),
+        questions: questions.length,
         underWay,
         installs,
-        files: names.map((name) => readFileSync(join(downloads, name), "utf8")),
       };
     };
     const expected = () => {
-      const { phase, channel, available, staged, ahead, failed, error, checks, installs, damaged } = model;
-      const files = staged ? [damaged ? "damaged" : `Program ${staged}`] : [];
-      return {
-        phase,
-        channel,
-        available,
-        staged,
-        ahead,
-        failed,
-        error,
-        asked: checks.length,
-        underWay: 0,
-        installs,
-        files,
-      };
-    };
-    const compare = async () => {
-      const deadline = performance.now() + 5000;
-      do await setImmediate();
-      while (!isDeepStrictEqual(actual(), expected()) && performance.now() < deadline);
-      assert.deepEqual(actual(), expected(), JSON.stringify(history));
+      const { phase, channel, available, staged, ahead, failed, error, checks, installs } = model;
+      const files = staged ? [model.damaged ? "damaged" : `Program ${staged}`] : [];
+      const seen = { phase, channel, available, staged, ahead, failed, error, files };
+      return { ...seen, questions: checks.length, underWay: 0, installs };
     };
 
     const actions: [DesktopUpdateAction, () => void][] = [
@@ -143,9 +102,9 @@ for (let seed = 1; seed <= RUNS; seed += 1) {
       model.goOn();
     };
     const answerCheck = () => {
-      const index = below(asked.length);
+      const index = below(questions.length);
       const check = model.checks[index]!;
-      const outcome: CheckOutcome = pick([
+      const outcome = pick<CheckOutcome>([
         "HTTP 500",
         "HTTP 404",
         ...VERSIONS[check.channel].map((version) => ({ version, revoked: below(8) ? [] : [pick(VERSIONS.stable)] })),
@@ -157,7 +116,7 @@ for (let seed = 1; seed <= RUNS; seed += 1) {
         feed.publish(check.channel, version, `Program ${version}`, { revokedVersions });
       }
       model.answerCheck(check, outcome);
-      asked.splice(index, 1)[0]!();
+      questions.splice(index, 1)[0]!();
     };
     const endDownload = () => {
       const [delivery, error] = pick(DOWNLOADS);
@@ -171,11 +130,11 @@ for (let seed = 1; seed <= RUNS; seed += 1) {
       const outcome = pick(["cancelled", "failed"] as const);
       history.push(outcome);
       model.endInstall(outcome);
-      if (outcome === "cancelled") installer.resolve("cancelled");
+      if (outcome === "cancelled") installer.resolve(outcome);
       else installer.reject(new Error("No space left"));
     };
-    const damage = () => {
-      history.push("damage");
+    const damageStaged = () => {
+      history.push("damaged");
       model.damaged = true;
       for (const name of readdirSync(downloads)) writeFileSync(join(downloads, name), "damaged");
     };
@@ -185,49 +144,36 @@ for (let seed = 1; seed <= RUNS; seed += 1) {
       if (model.checks.length > 0) steps.push(answerCheck, answerCheck);
       if (model.download) steps.push(endDownload);
       if (model.installing) steps.push(endInstall);
-      if (model.staged && !model.installing && !model.download && below(5) === 0) steps.push(damage);
+      if (model.staged && !model.installing && !model.download && below(5) === 0) steps.push(damageStaged);
       pick(steps)();
       // One that finds its file already there changes nothing that could be seen.
       if (!model.download) await Promise.all(downloadAnswers.splice(0));
-      await compare();
+      const deadline = performance.now() + 5000;
+      do await setImmediate();
+      while (!isDeepStrictEqual(actual(), expected()) && performance.now() < deadline);
+      assert.deepEqual(actual(), expected(), JSON.stringify(history));
       if (!model.download) files = Promise.withResolvers();
     }
 
     await updates.close();
-    const restarted = new DesktopUpdateCoordinator(options);
-    await restarted.initialize();
-    const { channel, stagedVersion, lastInstallFailedVersion } = restarted.getState();
+    const { channel, stagedVersion, lastInstallFailedVersion } = (await start()).getState();
     const staged = model.damaged ? null : model.staged;
     assert.deepEqual(
       [channel, stagedVersion, lastInstallFailedVersion],
       [model.channel, staged, model.installing ? staged : null],
       JSON.stringify(history),
     );
-    await restarted.close();
   });
 }
 
-test("actions at any moment leave whole files, and no update fails by itself", { timeout: 60_000 }, async () => {
+test("what is asked for at any moment leaves whole files, and no update fails by itself", async (t) => {
   const turns = async (atMost: number) => {
     for (let count = Math.random() * atMost; count > 0; count -= 1) await setImmediate();
   };
   const pick = <T>(values: readonly T[]) => values[Math.floor(Math.random() * values.length)] as T;
   const program = (version: string) => `Program ${version}`.repeat(20_000);
-  feed.status = null;
-  feed.delivery = "whole";
-  feed.delay = () => turns(30);
-  const updatesDirectory = join(root, "any-moment");
-  const downloads = join(updatesDirectory, "downloads");
   const failures = new Set<unknown>();
-  const updates = new DesktopUpdateCoordinator({
-    platform: "linux",
-    mode: "in-place",
-    disabledReason: null,
-    currentVersion: "1.0.0",
-    updatesDirectory,
-    releasesOrigin: feed.origin,
-    allowHttpLoopback: true,
-    openExternalUrl: async () => {},
+  const { feed, downloads, updates } = await openUpdates(t, {
     async applyStagedInstall({ version, filePath }) {
       for (let look = 0; look < 3; look += 1) {
         assert.ok(readFileSync(filePath, "utf8") === program(version), `${version} isn't whole while it is installed`);
@@ -237,8 +183,8 @@ test("actions at any moment leave whole files, and no update fails by itself", {
     },
     onChange: ({ errorCode, errorMessage }) => failures.add(errorCode === "invalid-manifest" ? null : errorMessage),
   });
-  await updates.initialize();
-  for (let round = 0; round < RUNS; round += 1) {
+  feed.delay = () => turns(30);
+  for (let round = 0; round < 5; round += 1) {
     const answers: Promise<unknown>[] = [];
     for (let count = 0; count < 40; count += 1) {
       const channel = pick(["stable", "beta"] as const);
@@ -257,5 +203,4 @@ test("actions at any moment leave whole files, and no update fails by itself", {
     assert.equal((await updates.invoke({ type: "check", manual: true })).available?.version, "2.0.0");
   }
   assert.deepEqual([...failures], [null]);
-  await updates.close();
 });

@@ -1,5 +1,5 @@
-// A person's sandbox settings, held against what they can't do without: two checks of the admission, and three documents
-// read from the vault.
+// A person's sandbox settings, held against what they can't do without: two checks of the admission, each with a look at
+// the person's role, and three documents read from the vault.
 
 import { WorkspaceActorAuthority } from "@quillmoor/access-control/identity/permissions/workspace-admission";
 import { reportComparedTimes } from "@quillmoor/encoding/testing/compared-times";
@@ -45,6 +45,11 @@ const documents = [
   [PLATFORM_ASSET_SCOPE, "document-managed-nfs-libraries"],
 ].map(([account, name]) => plainReader(vault, connection, key, account!, name!));
 
+function check(): void {
+  authority.current(admission, true);
+  authority.role(actorId);
+}
+
 await reportComparedTimes(
   "actorConfigurationsSnapshot",
   async () => {
@@ -52,9 +57,9 @@ await reportComparedTimes(
   },
   () => {
     for (let count = 0; count < READS; count += 1) {
-      authority.current(admission, true);
+      check();
       for (const read of documents) read();
-      authority.current(admission, true);
+      check();
     }
   },
   "two checks and three plain reads",

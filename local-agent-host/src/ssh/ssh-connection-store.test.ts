@@ -1,7 +1,10 @@
 import assert from "node:assert/strict";
+import { spawn } from "node:child_process";
+import { once } from "node:events";
 import {
   chmodSync,
   existsSync,
+  mkdirSync,
   mkdtempSync,
   readdirSync,
   readFileSync,
@@ -16,6 +19,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { type TestContext, test } from "node:test";
+import { fileURLToPath } from "node:url";
 import { knownHostsPath } from "./ssh-connection.ts";
 import { SshConnectionStore } from "./ssh-connection-store.ts";
 
@@ -29,6 +33,7 @@ const configuration = {
   enabled: true,
   workspaceBrowseRoots: ["/srv"],
 };
+const KILLS = 4;
 const input = { ...configuration, password: "secret" };
 
 function makeDirectory(t: TestContext): string {
@@ -55,6 +60,12 @@ async function makeUsedDirectory(t: TestContext) {
     key: join(directory, "credential.key"),
     database: join(directory, "connections.sqlite"),
   };
+}
+
+function alter(database: string, sql: string): void {
+  const connection = new DatabaseSync(database);
+  connection.exec(sql);
+  connection.close();
 }
 
 test("a server is kept with its password until it is removed", async (t) => {
@@ -150,20 +161,38 @@ test("the store is for its user alone, and stays the same when it is opened agai
   assert.equal(store.password(serverId, 1), "secret");
 });
 
+test("a store opens after its first start was killed, whenever that was", async (t) => {
+  const program = fileURLToPath(import.meta.resolve("./first-start.fixture.ts"));
+  const directories = Array.from({ length: KILLS }, () => makeDirectory(t));
+  await Promise.all(
+    directories.map((directory) => once(spawn(process.execPath, [program, directory], { stdio: "inherit" }), "exit")),
+  );
+  for (const directory of directories) (await openStore(t, directory)).save(null, 0, input, HOST_KEY);
+});
+
+test("a file in which nothing was ever stored becomes a store", async (t) => {
+  for (const prepare of [
+    (database: string) => writeFileSync(database, "", { mode: 0o644 }),
+    (database: string) => {
+      alter(database, "PRAGMA journal_mode = WAL");
+      chmodSync(database, 0o600);
+    },
+  ]) {
+    const directory = makeDirectory(t);
+    mkdirSync(directory, { mode: 0o700 });
+    const database = join(directory, "connections.sqlite");
+    prepare(database);
+    assert.equal((await openStore(t, directory)).outcome.status, "fresh");
+  }
+});
+
 test("a store whose second migration never ran gets it", async (t) => {
   const { directory, database } = await makeUsedDirectory(t);
-  const connection = new DatabaseSync(database);
-  connection.exec("DELETE FROM schema_migrations WHERE version = 2; PRAGMA user_version = 0");
-  connection.close();
+  alter(database, "DELETE FROM schema_migrations WHERE version = 2; PRAGMA user_version = 0");
   const store = await openStore(t, directory);
   assert.deepEqual([store.outcome.status, store.outcome.appliedVersion, store.list().length], ["migrated", 2, 1]);
 });
 
-const alter = (database: string, sql: string) => {
-  const connection = new DatabaseSync(database);
-  connection.exec(sql);
-  connection.close();
-};
 const baseline = { message: "Unsupported SSH database baseline" };
 const permissions = { message: "Private SSH storage permissions required" };
 

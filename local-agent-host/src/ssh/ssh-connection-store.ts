@@ -265,9 +265,9 @@ function isNew(path: string): boolean {
   // Before there is a key: beside the log of a lost database, nothing new may appear.
   assertRecoveryState(path);
   const stats = lstatSync(path, { throwIfNoEntry: false });
-  if (stats === undefined) return true;
+  // SQLite makes the file, and only then it is closed to others: a start may have been killed in between.
+  if (stats === undefined || (stats.isFile() && stats.size === 0)) return true;
   refuseForeignFile(stats, MAX_DATABASE_BYTES);
-  if (stats.size === 0) return true;
   // For writing: what a killed start leaves can't always be read by a reader.
   const connection = openConnection(path);
   try {

@@ -5,6 +5,7 @@ import type { DesktopRuntime } from "@quillmoor/desktop-runtime/contract/runtime
 import { registerAppHostConnections } from "../bridge/app-host-bridge.ts";
 import { receiveProductUrl, registerProductUrlRequests } from "../bridge/product-urls.ts";
 import { registerProjectRequests } from "../bridge/project-folder-picker.ts";
+import { registerBrowserRequests } from "../browser/browser-requests.ts";
 import { registerSqliteDebugRequests } from "../debug/sqlite-debug-reader.ts";
 import { DesktopState } from "../desktop-state.ts";
 import { createDesktopLifecycle } from "../lifecycle/create-lifecycle.ts";
@@ -60,6 +61,7 @@ export function loadDesktop(
   desktop.lifecycle = createDesktopLifecycle(desktop, () => createMainWindow(desktop));
   for (const registerRequests of [
     registerAppHostConnections,
+    registerBrowserRequests,
     registerLocaleRequests,
     registerProductUrlRequests,
     registerProjectRequests,

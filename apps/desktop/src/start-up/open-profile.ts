@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { promisify } from "node:util";
 import { receiveProductUrl, registerDesktopProtocol } from "../bridge/product-urls.ts";
 import { trustedLoginCaller } from "../bridge/trusted-caller.ts";
+import { createSitePermissions } from "../browser/site-permissions.ts";
 import type { DesktopState } from "../desktop-state.ts";
 import { activateDesktopProduct, createDesktopProduct } from "../product/desktop-product.ts";
 import { openDesktopClientStorage } from "../storage/desktop-client-storage.ts";
@@ -16,6 +17,7 @@ const LSREGISTER =
 export async function openProfile(desktop: DesktopState): Promise<void> {
   const { userDataDirectory, runtimeDirectory } = desktop.desktopPaths!;
   desktop.browserMetadata = await openFilePrivateStorage(join(userDataDirectory, "browser-metadata"));
+  desktop.sitePermissions = createSitePermissions(desktop);
   desktop.speechPreferences = await openFilePrivateStorage(join(userDataDirectory, "voice-input"));
   desktop.productStorage = await openFilePrivateStorage(join(userDataDirectory, "private-storage"));
   process.chdir(runtimeDirectory);

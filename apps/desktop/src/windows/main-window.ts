@@ -2,6 +2,7 @@ import type { WindowOptions } from "@quillmoor/desktop-runtime/contract/window";
 import { workbenchWindowMetrics } from "@quillmoor/workbench-runtime/window-metrics";
 import { ensureLoopbackHost } from "../account/loopback-host.ts";
 import { desktopBridgeScript } from "../bridge/bridge-script.ts";
+import { installBrowserGuests } from "../browser/browser-guests.ts";
 import type { DesktopState } from "../desktop-state.ts";
 import { openRemoteWindow } from "../servers/remote-window.ts";
 import { bindMainWindow, loadFirstPage, openNewWindowsOutside, placeWindow } from "./bind-main-window.ts";
@@ -32,6 +33,7 @@ export async function createMainWindow(desktop: DesktopState): Promise<void> {
   const { page, mac } = window;
   bindMainWindow(desktop, window, placement);
   desktop.mainPage = page;
+  desktop.browserGuests = installBrowserGuests(page, desktop.sitePermissions!);
 
   page.on("navigationStart", () => desktop.desktopProductSession?.cancelInteractions());
   for (const event of ["navigationStart", "rendererGone", "destroyed"] as const) {

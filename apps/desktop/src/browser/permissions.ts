@@ -1,0 +1,15 @@
+/** What sites can be allowed, with its name in questions. The order is that of the site settings. */
+export const PERMISSION_LABELS = {
+  camera: "摄像头",
+  microphone: "麦克风",
+  geolocation: "位置",
+  notifications: "通知",
+} as const;
+
+export type BrowserPermissionKind = keyof typeof PERMISSION_LABELS;
+
+export const PERMISSION_KINDS = Object.keys(PERMISSION_LABELS) as BrowserPermissionKind[];
+
+export function isPermissionKind(kind: string): kind is BrowserPermissionKind {
+  return Object.hasOwn(PERMISSION_LABELS, kind);
+}

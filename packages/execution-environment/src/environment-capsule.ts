@@ -77,9 +77,7 @@ export function sealVariables(
   values: Environment,
 ): string {
   const clear = Buffer.from(JSON.stringify(values));
-  const nonce = decodeBase64(facts.nonce);
-  const aad = header(facts);
-  const key = sharedKey(privateKey, peer, nonce, aad);
+  const { key, aad, nonce } = sharedKey(facts, privateKey, peer);
   try {
     return encodeBase64Url(seal(key, aad, clear, nonce).subarray(NONCE_BYTES));
   } finally {
@@ -94,9 +92,7 @@ export function openVariables(
   peer: KeyObject,
   payload: Uint8Array,
 ): Environment {
-  const nonce = decodeBase64(facts.nonce);
-  const aad = header(facts);
-  const key = sharedKey(privateKey, peer, nonce, aad);
+  const { key, aad, nonce } = sharedKey(facts, privateKey, peer);
   let clear: Buffer | undefined;
   try {
     clear = open(key, aad, Buffer.concat([nonce, payload]));
@@ -113,11 +109,13 @@ function header({ issuer, target, bound: { version, context }, expires, nonce }:
   return Buffer.from(JSON.stringify([label, issuer, target, context, expires, nonce]));
 }
 
-/** The same on both sides, and another for each capsule. */
-function sharedKey(privateKey: KeyObject, peer: KeyObject, nonce: Uint8Array, aad: Uint8Array): Uint8Array {
+/** The key of one capsule, the same on both sides, and what goes with it into the cipher. */
+function sharedKey(facts: CapsuleFacts, privateKey: KeyObject, peer: KeyObject) {
+  const nonce = decodeBase64(facts.nonce);
+  const aad = header(facts);
   const secret = diffieHellman({ privateKey, publicKey: peer });
   try {
-    return new Uint8Array(hkdfSync("sha256", secret, nonce, sha256(aad), 32));
+    return { key: new Uint8Array(hkdfSync("sha256", secret, nonce, sha256(aad), 32)), aad, nonce };
   } finally {
     secret.fill(0);
   }

@@ -1,4 +1,14 @@
-import { linkSync, lstatSync, mkdirSync, readdirSync, realpathSync, renameSync, rmSync, unlinkSync } from "node:fs";
+import {
+  linkSync,
+  lstatSync,
+  mkdirSync,
+  readdirSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  type Stats,
+  unlinkSync,
+} from "node:fs";
 import { dirname, join, resolve } from "node:path";
 import { randomUUID } from "@quillmoor/encoding/digests";
 import { isRecord } from "@quillmoor/encoding/value-rules";
@@ -97,16 +107,24 @@ export class MemoryFileStore implements MemoryFiles {
   // Reading
 
   safe(name: string): string {
+    return this.#find(name).path;
+  }
+
+  /** Also tells what is there now, and whether its folder is. */
+  #find(name: string): { path: string; found: Stats | undefined; hasFolder: boolean } {
     const parts = name.split("/");
     const isUnsafe = parts.some((part) => part === "" || part === "." || part === "..");
     if (isUnsafe || /[\\\0]/.test(name)) throw new Error("Unsafe memory path");
     let path = this.root;
+    let found: Stats | undefined;
+    let hasFolder = true;
     for (const part of parts) {
-      path = join(path, part);
-      if (lstatSync(path, { throwIfNoEntry: false })?.isSymbolicLink())
-        throw new Error("Memory symlinks are forbidden");
+      hasFolder = path === this.root || found !== undefined;
+      path = `${path}/${part}`;
+      found = lstatSync(path, { throwIfNoEntry: false });
+      if (found?.isSymbolicLink()) throw new Error("Memory symlinks are forbidden");
     }
-    return path;
+    return { path, found, hasFolder };
   }
 
   read(name: string, overlay = true, maxBytes = MAX_FILE_BYTES): string | null {
@@ -115,10 +133,13 @@ export class MemoryFileStore implements MemoryFiles {
   }
 
   readBytes(name: string, maxBytes = MAX_FILE_BYTES): Buffer | null {
-    return readPrivateFile(this.safe(name), (opened) => {
+    const { path, found } = this.#find(name);
+    if (found === undefined) return null;
+    if (isEmptyFile(found)) return Buffer.alloc(0);
+    return readPrivateFile(path, (opened) => {
       if (!opened.isFile() || opened.size > maxBytes) throw new Error("Invalid or oversized memory file");
       // A folder on the way may have become a link just before the file was opened.
-      const found = lstatSync(this.safe(name), { throwIfNoEntry: false });
+      const { found } = this.#find(name);
       if (found?.ino !== opened.ino || found.dev !== opened.dev) throw new Error("Memory file path changed");
     });
   }
@@ -130,7 +151,7 @@ export class MemoryFileStore implements MemoryFiles {
       if (staged !== undefined) return staged;
       const found = lstatSync(`${path}/${name}`, { throwIfNoEntry: false });
       if (found === undefined) return null;
-      return found.isFile() && found.size === 0 ? "" : this.read(`${folder}/${name}`);
+      return isEmptyFile(found) ? "" : this.read(`${folder}/${name}`);
     };
   }
 
@@ -190,18 +211,22 @@ export class MemoryFileStore implements MemoryFiles {
   }
 
   #replace(name: string, text: string): string[] {
-    const made = makeFolder(dirname(this.safe(name)));
-    const path = this.safe(name);
+    const { path, found, hasFolder } = this.#find(name);
+    const made = hasFolder ? [] : makeFolder(dirname(path));
+    // While it was made, somebody may have put a link on the way.
+    if (!hasFolder) this.safe(name);
+    const changed = [...made, dirname(path)];
+    // An empty file is whole from the start, and the sync of its folder keeps it.
+    if (text === "" && found === undefined && createPrivateFile(path)) return changed;
     const temporary = `${path}.tmp-${randomUUID()}`;
     try {
-      // The sync of its folder is enough to keep an empty file.
-      if (text === "") createPrivateFile(temporary);
-      else writePrivateFile(temporary, text);
+      writePrivateFile(temporary, text);
       renameSync(temporary, path);
-    } finally {
+    } catch (error) {
       rmSync(temporary, { force: true });
+      throw error;
     }
-    return [...made, dirname(path)];
+    return changed;
   }
 
   /** Of several processes that write such a file at once, all go by the one that came first. */
@@ -286,6 +311,11 @@ export class MemoryFileStore implements MemoryFiles {
       projects: this.botLayout ? null : this.safe("projects"),
     };
   }
+}
+
+/** Its content is known without opening it, as are most of the files of a memory. */
+function isEmptyFile(stats: Stats): boolean {
+  return stats.isFile() && stats.size === 0;
 }
 
 type EntryKind = "file" | "folder" | "link" | "other";

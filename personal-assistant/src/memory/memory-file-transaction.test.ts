@@ -132,8 +132,6 @@ test("a power cut finds the journal before the mark, and gone before the mark is
     "sync root",
     "sync .transactions",
     "mark",
-    "write memory/.dreaming/explicit/b0b78b71840803ed.memory",
-    "write memory/.dreaming/explicit/dff04f752907771c.memory",
     "write memory/.dreaming/records.json",
     "write memory/profile.md",
     "sync memory/.dreaming",

@@ -3,7 +3,7 @@ import { randomUUID } from "@quillmoor/encoding/digests";
 import { isRecord } from "@quillmoor/encoding/value-rules";
 import { syncDirectory } from "@quillmoor/private-files/private-files";
 import { compareNames } from "../values.ts";
-import { jsonText, MAX_FILE_BYTES, type MemoryFiles } from "./memory-files.ts";
+import { MAX_FILE_BYTES, type MemoryFiles } from "./memory-files.ts";
 import { RootLock } from "./root-lock.ts";
 
 export const JOURNAL_PATH = ".transactions/pending.json";
@@ -170,7 +170,8 @@ export class MemoryFileTransaction extends RootLock {
 
   /** Refuses what could not be read again after a crash. */
   #writeJournal(journal: MemoryRecoveryJournal): void {
-    const text = jsonText(journal);
+    // Canonical without sorting, since its members are written down in their order. It may be as large as the memory.
+    const text = `${JSON.stringify(journal)}\n`;
     if (journal.changes.length > MAX_CHANGES || Buffer.byteLength(text) > MAX_JOURNAL_BYTES) throw invalidJournal();
     if (!journal.changes.every(({ path }) => this.#isMemoryPath(path))) throw invalidFile();
     this.#store.atomic(JOURNAL_PATH, text);

@@ -156,20 +156,26 @@ function documentOf({ kind, updatedAt }: MemoryFactChange): string {
 
 /** Facts of one text share their markers, so what the live ones say is decided for all of them at once. */
 function stageMarkers(files: MemoryFiles, shard: string, pairs: readonly Pair[]): void {
-  const origins = Map.groupBy(
-    pairs.filter(({ row }) => !row.deleted),
-    ({ contentId }) => contentId,
-  );
+  const live = pairs.filter(({ row }) => !row.deleted);
+  const sharing = Map.groupBy(live, ({ contentId }) => contentId);
+  const markExplicit = markerSetter(files, markerFolder(shard, "explicit"));
+  const markSynthesized = markerSetter(files, markerFolder(shard, "synthesized"));
   const changed = pairs.filter(({ old, isRewritten, origin }) => isRewritten || old?.origin !== origin);
   for (const contentId of new Set(changed.flatMap((pair) => [pair.old?.contentId, pair.contentId]))) {
     if (!contentId) continue;
-    const isAny = (origin: MemoryOrigin) => origins.get(contentId)?.some((pair) => pair.origin === origin) ?? false;
-    const isExplicit = isAny("explicit");
-    const isSynthesized = !isExplicit && isAny("automatic");
-    const name = markerName(contentId);
-    files.stage(`${markerFolder(shard, "explicit")}/${name}`, isExplicit ? "" : null);
-    files.stage(`${markerFolder(shard, "synthesized")}/${name}`, isSynthesized ? "" : null);
+    const origins = sharing.get(contentId)?.map(({ origin }) => origin) ?? [];
+    const isExplicit = origins.includes("explicit");
+    markExplicit(contentId, isExplicit);
+    markSynthesized(contentId, !isExplicit && origins.includes("automatic"));
   }
+}
+
+function markerSetter(files: MemoryFiles, folder: string): (contentId: string, isSet: boolean) => void {
+  const marker = files.markers(folder);
+  return (contentId, isSet) => {
+    const name = markerName(contentId);
+    if ((marker(name) !== null) !== isSet) files.stage(`${folder}/${name}`, isSet ? "" : null);
+  };
 }
 
 function recordOf({ row, contentId, origin }: Pair): MemoryRecord {

@@ -16,10 +16,16 @@ export interface Turn {
 export class StandInAgent {
   readonly host: StandInEngineHost;
   readonly #onTurn: (turn: Turn, phase: "started" | "completed") => void;
+  readonly #stepMs: number;
   #running: Turn | undefined;
 
-  constructor(journal: string, onTurn: (turn: Turn, phase: "started" | "completed") => void = () => {}) {
+  constructor(
+    journal: string,
+    onTurn: (turn: Turn, phase: "started" | "completed") => void = () => {},
+    stepMs: number = STEP_MS,
+  ) {
     this.#onTurn = onTurn;
+    this.#stepMs = stepMs;
     this.host = new StandInEngineHost(journal, {
       onEvent: (event) => {
         if (event.kind !== "started") return;
@@ -37,7 +43,7 @@ export class StandInAgent {
   /** Works as the given bot until it is stopped. A turn that has begun by then still comes to its end. */
   async work(collaboration: Collaboration, bot: ActorContext, stop: AbortSignal): Promise<void> {
     while (!stop.aborted || this.#running) {
-      await pause(STEP_MS, undefined, { signal: stop }).catch(() => {
+      await pause(this.#stepMs, undefined, { signal: stop }).catch(() => {
         // Nobody watches any more.
       });
       const turn = this.#running;

@@ -84,6 +84,10 @@ export class DrivenPage {
     for (const type of ["mousePressed", "mouseReleased"]) await this.#send("Input.dispatchMouseEvent", { ...at, type });
   }
 
+  async focus(role: string, name?: string): Promise<void> {
+    await this.#send("DOM.focus", { ...(await this.find(role, name)) });
+  }
+
   /** Writes where the focus is. */
   async write(text: string): Promise<void> {
     await this.#send("Input.insertText", { text });

@@ -21,6 +21,8 @@ export interface DaemonBehaviour {
   readonly closeMs?: number;
   /** Accepts connections and never says a word. */
   readonly silent?: boolean;
+  /** How long an input waits for its turn, and a turn lasts. */
+  readonly turnMs?: number;
   /** What it says of remote control. */
   readonly relayStatus?: object;
 }
@@ -91,7 +93,7 @@ export class StandInDaemon {
   }
 
   async #open(): Promise<void> {
-    const { endpoint, runtimeDirectory, accountDirectory, startMs = 0 } = this.#options;
+    const { endpoint, runtimeDirectory, accountDirectory, startMs = 0, turnMs } = this.#options;
     const lock = join(runtimeDirectory, "quillmoor-daemon.lock");
     this.#closers.push(await acquireOwnerLock(lock, { retries: LOCK_RETRIES }));
     const accountEndpoint = join(dirname(endpoint), "account.sock");
@@ -101,8 +103,10 @@ export class StandInDaemon {
     this.#closers.push(() => this.#server.close());
 
     const fail = (error: unknown) => this.#ended.reject(error);
-    const agent = new StandInAgent(join(accountDirectory, "engine-host.jsonl"), (turn, phase) =>
-      this.#pages?.tellTurn(turn, phase),
+    const agent = new StandInAgent(
+      join(accountDirectory, "engine-host.jsonl"),
+      (turn, phase) => this.#pages?.tellTurn(turn, phase),
+      turnMs,
     );
     const network = await NetworkSide.open(accountDirectory, agent.host, { onFailure: fail });
     this.#closers.push(() => network.close());

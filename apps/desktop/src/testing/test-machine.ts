@@ -1,0 +1,139 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
+import { globSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import type { TestContext } from "node:test";
+import { setTimeout as pause } from "node:timers/promises";
+import type { DaemonBehaviour } from "@quillmoor/stand-ins/daemon/stand-in-daemon";
+import { writeDesktopFiles } from "@quillmoor/stand-ins/desktop-files";
+import { DrivenPage, drivenPath } from "@quillmoor/stand-ins/engine-driver";
+
+const START = new URL("../start-up/start-desktop.ts", import.meta.url).href;
+
+/** A person's machine with Quillmoor on it: the real desktop, a real engine, and the stand-in daemon. */
+export class TestMachine {
+  /** The profile of all its desktops. */
+  readonly profile: string;
+  readonly #directory: string;
+  readonly #environment: NodeJS.ProcessEnv;
+  readonly #pages: DrivenPage[] = [];
+
+  /** Whatever still runs there after the test is ended. */
+  static async open(context: TestContext, behaviour?: DaemonBehaviour): Promise<TestMachine> {
+    const directory = mkdtempSync(join(tmpdir(), "qm-machine-"));
+    const machine = new TestMachine(directory, await drivenPath(join(directory, "bin")));
+    machine.install(behaviour);
+    const program = `import { startDesktop } from "${START}";\nawait startDesktop(import.meta.dirname + "/files");\n`;
+    writeFileSync(join(directory, "desktop.mjs"), program);
+    context.after(() => machine.#close());
+    return machine;
+  }
+
+  private constructor(directory: string, path: string) {
+    this.#directory = directory;
+    this.profile = join(directory, "profile");
+    const { DISPLAY, WAYLAND_DISPLAY, DBUS_SESSION_BUS_ADDRESS, ...environment } = process.env;
+    const home = { HOME: directory, QUILLMOOR_HOME: join(directory, "home"), CODEX_HOME: join(directory, "codex") };
+    this.#environment = { ...environment, ...home, PATH: path };
+  }
+
+  /** Puts the daemon and the workbench page in place, as an update does. */
+  install(behaviour?: DaemonBehaviour): void {
+    writeDesktopFiles(join(this.#directory, "files"), behaviour);
+  }
+
+  start(...args: string[]): RunningDesktop {
+    const program = [join(this.#directory, "desktop.mjs"), `--user-data-dir=${this.profile}`, ...args];
+    return new RunningDesktop(
+      spawn(process.execPath, program, { env: this.#environment, stdio: ["ignore", "pipe", "pipe"] }),
+    );
+  }
+
+  /** The page of a running desktop: the workbench, or one whose engine and address are given. */
+  async page(url = /^http:\/\/127\.0\.0\.1:\d+\/$/, engine = "main"): Promise<DrivenPage> {
+    const [directory] = await until("an engine", () => {
+      const found = globSync(join(this.profile, "engine", engine));
+      return found.length > 0 ? found : undefined;
+    });
+    const page = await DrivenPage.open(directory!, url);
+    this.#pages.push(page);
+    return page;
+  }
+
+  /** The ids of all processes that were started here, but for ended ones that nobody has asked about. */
+  processes(): number[] {
+    return readdirSync("/proc")
+      .filter((name) => /^\d+$/.test(name))
+      .filter((name) => commandLine(name).includes(this.#directory))
+      .map(Number);
+  }
+
+  /** Waits until nothing is left of Quillmoor but its files. */
+  async untilQuiet(): Promise<void> {
+    await until("quiet machine", () => this.processes().length === 0 || undefined);
+    const sockets = globSync(join(this.profile, "**/*.sock"));
+    if (sockets.length > 0) throw new Error(`There are sockets left: ${sockets}`);
+  }
+
+  async #close(): Promise<void> {
+    for (const page of this.#pages) page.close();
+    for (const pid of this.processes()) end(pid);
+    await until("quiet machine", () => this.processes().length === 0 || undefined);
+    rmSync(this.#directory, { recursive: true, maxRetries: 5 });
+  }
+}
+
+export class RunningDesktop {
+  readonly #process: ChildProcess;
+  /** Its exit code; null when it was killed. */
+  readonly ended: Promise<number | null>;
+  /** All that it has said. */
+  log = "";
+
+  constructor(process: ChildProcess) {
+    this.#process = process;
+    this.ended = once(process, "close").then(([code]) => code);
+    for (const output of [process.stdout, process.stderr]) {
+      output?.on("data", (text) => {
+        this.log += text;
+      });
+    }
+  }
+
+  signal(signal: NodeJS.Signals): void {
+    this.#process.kill(signal);
+  }
+
+  /** Ends it as a log-out does. */
+  quit(): Promise<number | null> {
+    this.signal("SIGTERM");
+    return this.ended;
+  }
+}
+
+export function end(pid: number): void {
+  try {
+    process.kill(pid, "SIGKILL");
+  } catch {
+    // It has ended already.
+  }
+}
+
+export async function until<Found>(what: string, look: () => Found | undefined): Promise<Found> {
+  const patience = AbortSignal.timeout(30_000);
+  for (;;) {
+    const found = look();
+    if (found !== undefined) return found;
+    if (patience.aborted) throw new Error(`There is no ${what}`);
+    await pause(20);
+  }
+}
+
+function commandLine(pid: string): string {
+  try {
+    return readFileSync(`/proc/${pid}/cmdline`, "utf8");
+  } catch {
+    return "";
+  }
+}

@@ -40,16 +40,16 @@ export class DrivenPage {
   #lastId = 0;
 
   /** Waits for a page of the engine that keeps its data in the directory. */
-  static async open(engineDirectory: string, url: RegExp): Promise<DrivenPage> {
-    const socket = await until(`an engine in ${engineDirectory}`, () => connect(engineDirectory));
-    const page = new DrivenPage(socket);
-    const targetId = await until(`a page at ${url}`, async () => {
-      const { targetInfos } = await page.#send<{ targetInfos: TargetInfo[] }>("Target.getTargets");
-      return targetInfos.find((target) => target.type === "page" && url.test(target.url))?.targetId;
+  static open(engineDirectory: string, url: RegExp): Promise<DrivenPage> {
+    return until(`page at ${url} in ${engineDirectory}`, async () => {
+      // Anew each time: the engine that was found may be on its way out.
+      const socket = await connect(engineDirectory);
+      if (!socket) return undefined;
+      const page = new DrivenPage(socket);
+      if (await page.#attach(url).catch(() => false)) return page;
+      page.close();
+      return undefined;
     });
-    const { sessionId } = await page.#send<{ sessionId: string }>("Target.attachToTarget", { targetId, flatten: true });
-    page.#sessionId = sessionId;
-    return page;
   }
 
   private constructor(socket: WebSocket) {
@@ -123,6 +123,15 @@ export class DrivenPage {
 
   close(): void {
     this.#socket.close();
+  }
+
+  async #attach(url: RegExp): Promise<boolean> {
+    const { targetInfos } = await this.#send<{ targetInfos: TargetInfo[] }>("Target.getTargets");
+    const targetId = targetInfos.find((target) => target.type === "page" && url.test(target.url))?.targetId;
+    if (targetId === undefined) return false;
+    const attached = await this.#send<{ sessionId: string }>("Target.attachToTarget", { targetId, flatten: true });
+    this.#sessionId = attached.sessionId;
+    return true;
   }
 
   async #send<Result>(method: string, params: object = {}): Promise<Result> {

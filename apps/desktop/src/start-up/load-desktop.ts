@@ -21,6 +21,7 @@ import { NativeSpeechManager } from "../speech/native-speech-manager.ts";
 import { registerSpeechRequests, speechHelperPath } from "../speech/speech-requests.ts";
 import { registerStorageRequests } from "../storage/storage-requests.ts";
 import { refreshDesktopTrayState } from "../tray/tray-state.ts";
+import { registerUpdateRequests } from "../updates/desktop-updates.ts";
 import { createMainWindow } from "../windows/main-window.ts";
 import { initialWindowAppearance, registerWindowRequests } from "../windows/window-appearance.ts";
 
@@ -71,6 +72,7 @@ export function loadDesktop(
     registerSqliteDebugRequests,
     registerStorageRequests,
     registerTallowbyRequests,
+    registerUpdateRequests,
     registerWindowRequests,
   ]) {
     registerRequests(desktop);

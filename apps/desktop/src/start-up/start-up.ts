@@ -7,6 +7,7 @@ import { applyStoredLocale } from "../locales/desktop-locale.ts";
 import { instanceEndpoint, prepareDesktopDirectories } from "../profile/prepare-directories.ts";
 import { startRelayStatusPolling } from "../relay/relay-status.ts";
 import { createDesktopTray } from "../tray/desktop-tray.ts";
+import { startDesktopUpdates } from "../updates/desktop-updates.ts";
 import { setMainPagePermissions } from "../windows/main-page-permissions.ts";
 import { daemonOptions } from "./daemon-options.ts";
 import { openProfile } from "./open-profile.ts";
@@ -37,6 +38,7 @@ export async function startUp(desktop: DesktopState, args: readonly string[]): P
     () => openLinks(desktop, args),
     openDaemon,
     applyStoredLocale,
+    startDesktopUpdates,
     openTray,
     setMainPagePermissions,
     () => desktop.lifecycle.showFirstWindow(),

@@ -61,25 +61,28 @@ export class TestMachine {
     return page;
   }
 
-  /** The ids of all processes that were started here, but for ended ones that nobody has asked about. */
-  processes(): number[] {
-    return readdirSync("/proc")
-      .filter((name) => /^\d+$/.test(name))
-      .filter((name) => commandLine(name).includes(this.#directory))
-      .map(Number);
+  /** The ids of the daemons that run here. */
+  daemons(): number[] {
+    return this.#processes("/files/quillmoor-daemon.mjs");
   }
 
   /** Waits until nothing is left of Quillmoor but its files. */
   async untilQuiet(): Promise<void> {
-    await until("quiet machine", () => this.processes().length === 0 || undefined);
+    await until("quiet machine", () => this.#processes().length === 0 || undefined);
     const sockets = globSync(join(this.profile, "**/*.sock"));
     if (sockets.length > 0) throw new Error(`There are sockets left: ${sockets}`);
   }
 
+  #processes(path = "/"): number[] {
+    return readdirSync("/proc")
+      .filter((name) => /^\d+$/.test(name) && commandLine(name).includes(this.#directory + path))
+      .map(Number);
+  }
+
   async #close(): Promise<void> {
     for (const page of this.#pages) page.close();
-    for (const pid of this.processes()) end(pid);
-    await until("quiet machine", () => this.processes().length === 0 || undefined);
+    for (const pid of this.#processes()) end(pid);
+    await until("quiet machine", () => this.#processes().length === 0 || undefined);
     rmSync(this.#directory, { recursive: true, maxRetries: 5 });
   }
 }

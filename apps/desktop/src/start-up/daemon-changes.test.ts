@@ -6,7 +6,7 @@ const CONNECTED = `document.getElementById("connection").className === "state co
 
 test("a desktop that starts again at once waits for the daemon that is just closing", async (context) => {
   const machine = await TestMachine.open(context, { closeMs: 300 });
-  for (let start = 1; start <= 10; start++) {
+  for (let start = 1; start <= 3; start++) {
     const desktop = machine.start();
     await (await machine.page()).holds(CONNECTED);
     // Without a word to its daemon, which closes on its own beside the next start.

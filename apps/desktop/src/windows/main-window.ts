@@ -19,6 +19,8 @@ const { minimumWidth, minimumHeight } = workbenchWindowMetrics;
 /** Shows the workbench page, or in a thin desktop the server's own. Done when it has loaded. */
 export async function createMainWindow(desktop: DesktopState): Promise<void> {
   if (desktop.thinServer) return openRemoteWindow(desktop, desktop.thinServer, { main: true });
+  // Takes a while in a source tree, as the daemon's start does.
+  const bridgeScript = desktopBridgeScript(desktop);
   const origin = await ensureLoopbackHost(desktop);
   const placement = await placeWindow(desktop, { main: true });
   if (desktop.lifecycle.quitting) return;
@@ -28,7 +30,7 @@ export async function createMainWindow(desktop: DesktopState): Promise<void> {
     bounds: windowConstructorBounds(placement),
     minimumSize: { width: minimumWidth, height: minimumHeight },
     partition: desktop.runtime.partition(),
-    bridgeScript: desktopBridgeScript(desktop),
+    bridgeScript,
   });
   const { page, mac } = window;
   bindMainWindow(desktop, window, placement);

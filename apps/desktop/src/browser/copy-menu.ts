@@ -34,7 +34,7 @@ export function registerCopyMenuRequests(desktop: DesktopState): void {
       offered.map(({ label, enabled }) => ({ label, enabled })),
       at,
     );
-    const shown = { id, close: menu.close };
+    const shown = { id, close: () => menu.close() };
     open = shown;
     const chosen = await menu.chosen;
     if (open === shown) open = null;

@@ -10,6 +10,9 @@ const BINDING = "quillmoorTell";
 
 const HEAR = "function (piece) { quillmoorHear(piece); }";
 
+/** The page works off one command of this length while the next is on its way. */
+const COMMAND_LENGTH = 50_000;
+
 let lastRequest = 0;
 
 /** A document of a page's main frame, as the relay in it tells of it. */
@@ -20,6 +23,7 @@ export class PageDocument extends Emitter<{ told(kind: string, rest: string): vo
   readonly #session: Session;
   readonly #joiner = new Joiner();
   #unsaid: string[] = [];
+  #unsaidLength = 0;
 
   constructor(session: Session, context: number, url: string) {
     super();
@@ -28,10 +32,12 @@ export class PageDocument extends Emitter<{ told(kind: string, rest: string): vo
     this.url = url;
   }
 
-  /** All that is said in one turn goes in one command. */
+  /** What is said in one turn goes in few commands. */
   say(kind: string, rest: string): void {
     if (this.#unsaid.length === 0) setImmediate(() => this.#flush());
     this.#unsaid.push(`${kind} ${rest}`);
+    this.#unsaidLength += rest.length;
+    if (this.#unsaidLength > COMMAND_LENGTH) this.#flush();
   }
 
   /** Asks the relay. The answer is null when the document is left first, or nobody wants to know any more. */
@@ -72,8 +78,10 @@ export class PageDocument extends Emitter<{ told(kind: string, rest: string): vo
   }
 
   #flush(): void {
+    if (this.#unsaid.length === 0) return;
     const text = this.#unsaid.join("\n");
     this.#unsaid = [];
+    this.#unsaidLength = 0;
     for (const piece of cut(text)) {
       const call = { executionContextId: this.context, functionDeclaration: HEAR, arguments: [{ value: piece }] };
       // Without an answer, there is nobody any more who would listen.

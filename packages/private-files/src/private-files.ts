@@ -31,6 +31,11 @@ export function createPrivateFile(path: string): boolean {
   }
 }
 
+/** A name that stands for one file right in a directory, wherever it comes from. */
+export function isPlainFileName(name: unknown): name is string {
+  return typeof name === "string" && /^[A-Za-z0-9][A-Za-z0-9._-]{0,127}$/.test(name) && !name.includes("..");
+}
+
 /** A regular file of the running user that nobody else may touch. Windows has neither owner nor mode to test. */
 export function isPrivateFile(stats: Stats): boolean {
   return stats.isFile() && belongsToUserAlone(stats);

@@ -2,6 +2,7 @@ import { linkSync, mkdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import {
   isFileError,
+  isPlainFileName,
   isPrivateFile,
   readPrivateFile,
   syncDirectory,
@@ -15,8 +16,6 @@ export interface KeyMaterialStore {
   /** `create` makes the bytes of a key that doesn't exist yet, at once. */
   ensure(name: string, create: () => Uint8Array): Promise<Uint8Array>;
 }
-
-const KEY_NAME = /^[A-Za-z0-9][A-Za-z0-9._-]{0,127}$/;
 
 /** Keeps each key in a private file of its own in the directory, which comes into being with the first key. */
 export function fileKeyMaterial(directory: string): KeyMaterialStore {
@@ -36,7 +35,7 @@ export function fileKeyMaterial(directory: string): KeyMaterialStore {
 }
 
 function validateKeyName(name: string): string {
-  if (!KEY_NAME.test(name) || name.includes("..")) throw new TypeError("Invalid key name");
+  if (!isPlainFileName(name)) throw new TypeError("Invalid key name");
   return name;
 }
 

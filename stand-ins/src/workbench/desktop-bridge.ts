@@ -1,3 +1,5 @@
+import type { AutomationMethod, AutomationOutcome } from "@quillmoor/browser-cdp/automation-errors";
+
 /** What this page asks of the desktop. */
 export interface DesktopBridge {
   readonly kind: string;
@@ -21,6 +23,24 @@ export interface DesktopBridge {
     consumePendingSettings(): Promise<string | null>;
     onOpenSettings(listener: (section: string) => void): () => void;
   };
+  readonly browserState: {
+    read(): Promise<Readonly<Record<string, string>>>;
+    write(key: string, value: string): Promise<void>;
+  };
+  readonly browser: {
+    connectAutomation(guestId: number): Promise<BrowserAutomationReply>;
+    invokeAutomation(
+      guestId: number,
+      lease: string,
+      requestId: string,
+      method: AutomationMethod,
+      input: object,
+    ): Promise<BrowserAutomationReply>;
+    releaseAutomation(guestId: number, lease: string): Promise<BrowserAutomationReply>;
+    siteSettings(guestId: number, action: "permissions" | "clear-data"): Promise<{ readonly changed: boolean }>;
+    clearClosedData(): Promise<{ readonly cleared: number }>;
+    onNewWindow(listener: (request: { readonly url: string; readonly background: boolean }) => void): () => void;
+  };
   setWindowAppearance(appearance: { themeSource: "system"; resolvedTheme: "light" | "dark" }): void;
 }
 
@@ -29,6 +49,10 @@ export interface RelayStatus {
   readonly daemonProcessId: number;
   readonly daemonStartedAt: number;
 }
+
+export type BrowserAutomationReply =
+  | { readonly ok: true; readonly value?: unknown }
+  | { readonly ok: false; readonly error: { readonly message: string; readonly outcome: AutomationOutcome } };
 
 declare global {
   /** Missing where the page isn't opened by the desktop. */

@@ -1,3 +1,5 @@
+import type { AutomationMethod } from "@quillmoor/browser-cdp/automation-errors";
+
 /** What the page says, in one language. */
 export interface Texts {
   readonly language: string;
@@ -28,6 +30,26 @@ export interface Texts {
   readonly daemon: (pid: number, since: string) => string;
   readonly signedInAs: (name: string) => string;
   readonly signedOut: string;
+  // The browser.
+  readonly browser: string;
+  readonly newTab: string;
+  readonly closeTab: (name: string) => string;
+  readonly address: string;
+  readonly back: string;
+  readonly forward: string;
+  readonly reload: string;
+  readonly site: string;
+  readonly sitePermissions: string;
+  readonly clearData: string;
+  readonly clearClosedData: string;
+  // The line that lets an agent act in the browser.
+  readonly agentDoes: string;
+  readonly operations: { readonly [Method in AutomationMethod]: string };
+  readonly whereAndWhat: string;
+  readonly whatToWrite: { readonly [Method in AutomationMethod]: string };
+  readonly letAgentAct: string;
+  readonly done: string;
+  readonly mayHaveChanged: string;
   // What came from outside.
   readonly openSettings: (section: string) => string;
   readonly openLink: (url: string) => string;
@@ -62,6 +84,40 @@ const ENGLISH: Texts = {
   daemon: (pid, since) => `Daemon ${pid}, since ${since}`,
   signedInAs: (name) => `Signed in as ${name}`,
   signedOut: "Signed out",
+  browser: "Browser",
+  newTab: "New tab",
+  closeTab: (name) => `Close ${name}`,
+  address: "Address",
+  back: "Back",
+  forward: "Forward",
+  reload: "Reload",
+  site: "Site",
+  sitePermissions: "What this site may do",
+  clearData: "Clear this tab's data",
+  clearClosedData: "Clear the data of closed tabs",
+  agentDoes: "What an agent does",
+  operations: {
+    readContext: "Read",
+    inspect: "Inspect",
+    click: "Click",
+    fill: "Fill",
+    press: "Press",
+    scroll: "Scroll",
+    wait: "Wait",
+  },
+  whereAndWhat: "Where and what",
+  whatToWrite: {
+    readContext: "",
+    inspect: "",
+    click: "Name of a button or link",
+    fill: "Name of a field = text",
+    press: "Enter",
+    scroll: "300",
+    wait: "A text that will appear",
+  },
+  letAgentAct: "Let an agent act",
+  done: "Done",
+  mayHaveChanged: "The page may have changed.",
   openSettings: (section) => `The settings "${section}" were asked for. This workbench has none yet.`,
   openLink: (url) => `A link was opened: ${url}`,
   dismiss: "Dismiss",
@@ -95,6 +151,40 @@ const CHINESE: Texts = {
   daemon: (pid, since) => `后台进程 ${pid}，自 ${since}`,
   signedInAs: (name) => `已登录：${name}`,
   signedOut: "未登录",
+  browser: "浏览器",
+  newTab: "新标签页",
+  closeTab: (name) => `关闭 ${name}`,
+  address: "地址",
+  back: "后退",
+  forward: "前进",
+  reload: "重新加载",
+  site: "网站",
+  sitePermissions: "网站权限",
+  clearData: "清除此标签的数据",
+  clearClosedData: "清理已关闭标签的数据",
+  agentDoes: "智能体的操作",
+  operations: {
+    readContext: "阅读",
+    inspect: "检查",
+    click: "点击",
+    fill: "填写",
+    press: "按键",
+    scroll: "滚动",
+    wait: "等待",
+  },
+  whereAndWhat: "位置和内容",
+  whatToWrite: {
+    readContext: "",
+    inspect: "",
+    click: "按钮或链接的名称",
+    fill: "输入框名称 = 文本",
+    press: "Enter",
+    scroll: "300",
+    wait: "将出现的文本",
+  },
+  letAgentAct: "让智能体操作",
+  done: "完成",
+  mayHaveChanged: "页面可能已改变。",
   openSettings: (section) => `请求打开设置“${section}”，此工作台暂无设置。`,
   openLink: (url) => `打开了链接：${url}`,
   dismiss: "关闭",

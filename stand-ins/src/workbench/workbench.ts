@@ -1,6 +1,8 @@
 /// <reference lib="dom" />
+import { Browser } from "./browser.ts";
 import { DaemonLine } from "./daemon-line.ts";
 import type { DesktopBridge, RelayStatus } from "./desktop-bridge.ts";
+import { element } from "./element.ts";
 import { MessageLog, setText, shortTime } from "./message-log.ts";
 import { ignoreLostLine, Talk } from "./talk.ts";
 import { type Texts, textsFor } from "./texts.ts";
@@ -13,6 +15,7 @@ export class Workbench {
   readonly #desktop: DesktopBridge;
   readonly #line: DaemonLine;
   readonly #talk: Talk;
+  readonly #browser: Browser;
   readonly #log = new MessageLog(element("messages"), element("welcome"));
   #locale = navigator.language;
   #connection: "connecting" | "connected" | "lost" = "connecting";
@@ -38,6 +41,7 @@ export class Workbench {
       },
     });
     this.#talk = new Talk(this.#line, () => this.#show());
+    this.#browser = new Browser(desktop, this.#texts, (text) => this.#notify(() => text));
   }
 
   async start(): Promise<void> {
@@ -52,7 +56,7 @@ export class Workbench {
     // Somebody may have chosen another one elsewhere.
     if (language.selectedIndex === -1) language.add(new Option(chosen, chosen, true, true));
     await this.#speak(chosen);
-    await this.#takeRequests();
+    await Promise.all([this.#browser.start(), this.#takeRequests()]);
   }
 
   /** Enter sends, with Shift it begins a line. */
@@ -137,6 +141,7 @@ export class Workbench {
   async #speak(language: string): Promise<void> {
     this.#locale = language || (await this.#desktop.locale.getSystemLocale());
     document.documentElement.lang = this.#locale;
+    this.#browser.speak(this.#texts);
     this.#show();
   }
 
@@ -201,10 +206,6 @@ export class Workbench {
     this.#person = isSignedIn ? (await session.value.json()).displayName : null;
     this.#show();
   }
-}
-
-function element<Type extends HTMLElement = HTMLElement>(id: string): Type {
-  return document.getElementById(id) as Type;
 }
 
 /** Without the control characters that a paste may bring along, and that no message may hold. */

@@ -1,0 +1,157 @@
+/// <reference lib="dom" />
+import { AgentLine } from "./agent-line.ts";
+import { BrowserTab } from "./browser-tab.ts";
+import type { DesktopBridge } from "./desktop-bridge.ts";
+import { element } from "./element.ts";
+import { setText } from "./message-log.ts";
+import { TabStore } from "./tab-store.ts";
+import type { Texts } from "./texts.ts";
+
+/** Web pages beside the conversation, in tabs. */
+export class Browser {
+  readonly #desktop: DesktopBridge;
+  readonly #notify: (text: string) => void;
+  readonly #store: TabStore;
+  readonly #agent: AgentLine;
+  #texts: Texts;
+  #tabs: BrowserTab[] = [];
+  #selected: BrowserTab | null = null;
+  #isOpen = false;
+
+  constructor(desktop: DesktopBridge, texts: Texts, notify: (text: string) => void) {
+    this.#desktop = desktop;
+    this.#texts = texts;
+    this.#notify = notify;
+    this.#store = new TabStore(desktop.browserState);
+    this.#agent = new AgentLine(desktop.browser, texts, () => this.#selected?.guest);
+  }
+
+  async start(): Promise<void> {
+    const { isOpen, selected, tabs } = await this.#store.read();
+    for (const tab of tabs) this.#add(tab);
+    this.#selected = this.#tabs.find(({ id }) => id === selected) ?? null;
+    this.#isOpen = isOpen;
+    this.#takeInput();
+    this.#show();
+  }
+
+  speak(texts: Texts): void {
+    this.#texts = texts;
+    this.#show();
+  }
+
+  #takeInput(): void {
+    const { browser } = this.#desktop;
+    const onClick = (id: string, action: () => unknown) =>
+      element(id).addEventListener("click", async () => {
+        try {
+          await action();
+        } catch (error) {
+          // The desktop says in the person's language why it can't.
+          this.#notify((error as Error).message);
+        }
+      });
+    onClick("browse", () => {
+      this.#isOpen = !this.#isOpen;
+      if (this.#selected === null) this.#addEmpty();
+      this.#change();
+    });
+    onClick("new-tab", () => this.#addEmpty());
+    for (const step of ["back", "forward", "reload"] as const) onClick(step, () => this.#selected?.go(step));
+    onClick("permissions", () => browser.siteSettings(this.#guestId, "permissions"));
+    onClick("clear-data", () => browser.siteSettings(this.#guestId, "clear-data"));
+    onClick("clear-closed-data", () => browser.clearClosedData());
+
+    const address = element<HTMLInputElement>("address");
+    address.form!.addEventListener("submit", (event) => {
+      event.preventDefault();
+      this.#selected?.load(webAddress(address.value));
+      this.#selected?.guest.focus();
+    });
+    browser.onNewWindow(({ url, background }) => {
+      const tab = this.#add({ id: crypto.randomUUID(), url });
+      if (!background) this.#selected = tab;
+      this.#change();
+    });
+  }
+
+  get #guestId(): number {
+    return Number(this.#selected?.guest.getAttribute("guest-id"));
+  }
+
+  #addEmpty(): void {
+    this.#selected = this.#add({ id: crypto.randomUUID() });
+    this.#change();
+    element("address").focus();
+  }
+
+  #add(stored: { id: string; url?: string; title?: string }): BrowserTab {
+    const tab = new BrowserTab(stored, {
+      selected: () => {
+        this.#selected = tab;
+        this.#change();
+      },
+      closed: () => this.#close(tab),
+      changed: () => this.#change(),
+    });
+    this.#tabs.push(tab);
+    element("tabs").append(tab.label);
+    return tab;
+  }
+
+  #close(tab: BrowserTab): void {
+    const place = this.#tabs.indexOf(tab);
+    this.#tabs.splice(place, 1);
+    tab.remove();
+    if (this.#selected === tab) this.#selected = this.#tabs[place] ?? this.#tabs.at(-1) ?? null;
+    this.#isOpen = this.#selected !== null;
+    this.#change();
+  }
+
+  #change(): void {
+    this.#show();
+    const tabs = this.#tabs.map(({ stored }) => stored);
+    void this.#store.save({ isOpen: this.#isOpen, selected: this.#selected?.id ?? null, tabs });
+  }
+
+  #show(): void {
+    const texts = this.#texts;
+    document.body.classList.toggle("browsing", this.#isOpen);
+    element("browse").ariaPressed = String(this.#isOpen);
+    for (const tab of this.#tabs) tab.show(texts, tab === this.#selected);
+    if (this.#isOpen) this.#selected?.begin(element("guests"));
+    const address = element<HTMLInputElement>("address");
+    // What the person is writing stays.
+    if (document.activeElement !== address) address.value = this.#selected?.address ?? "";
+
+    element("web").ariaLabel = texts.browser;
+    address.ariaLabel = texts.address;
+    for (const [id, text] of [
+      ["new-tab", texts.newTab],
+      ["back", texts.back],
+      ["forward", texts.forward],
+      ["reload", texts.reload],
+    ] as const) {
+      element(id).ariaLabel = text;
+    }
+    for (const [id, text] of [
+      ["browse", texts.browser],
+      ["site", texts.site],
+      ["permissions", texts.sitePermissions],
+      ["clear-data", texts.clearData],
+      ["clear-closed-data", texts.clearClosedData],
+    ] as const) {
+      setText(element(id), text);
+    }
+    this.#agent.speak(texts);
+  }
+}
+
+/** Of a host alone, the person means its secure page; on this machine there is none. */
+function webAddress(text: string): string {
+  const address = text.trim();
+  // What stands before a port is a host.
+  if (/^[a-z][a-z0-9+.-]*:(?!\d)/i.test(address)) return address;
+  const isLocal = /^(localhost|[^/:]+\.localhost|127\.0\.0\.1|\[::1\])([:/]|$)/i.test(address);
+  return `${isLocal ? "http" : "https"}://${address}`;
+}

@@ -8,13 +8,13 @@ import type { WindowOptions } from "../contract/window.ts";
 import { type OpenRuntime, openDesktopRuntime } from "../open.ts";
 import { useTestEngine } from "../testing/test-engine.ts";
 
-/** One runtime on the tests' engine for all tests of a file. */
-export function realRuntime() {
+/** One runtime for all tests of a file, on the tests' engine if nothing else is prepared. */
+export function realRuntime(prepare: () => Promise<unknown> = useTestEngine) {
   const profile = mkdtempSync(join(tmpdir(), "quillmoor-runtime-"));
   let runtime: OpenRuntime;
 
   before(async () => {
-    await useTestEngine();
+    await prepare();
     runtime = await openDesktopRuntime("quillmoor-test");
     await runtime.takeProfile(profile, join(profile, "desktop.sock"));
   });

@@ -41,6 +41,7 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
     this.#reading = this.#bounds;
     this.page = new EnginePage({ ...parts, window: this, ask: null });
     this.page.on("opened", (session) => void this.#furnish(session).catch(ignoreGone));
+    this.page.on("loaded", () => this.#change(touch));
     this.page.on("closeRequest", () => this.emit("closeRequest"));
     this.page.on("destroyed", () => this.#end());
     this.page.on("document", (document) =>
@@ -117,6 +118,7 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
     if (titleFor !== undefined) this.#keepTitle(session, titleFor);
     await Promise.all([
       setTitle(session, title),
+      touch(session),
       paint(session, this.#background),
       setBounds(session, await this.#place(session)),
     ]);
@@ -137,14 +139,18 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
 
   #keepTitle(session: Session, titleFor: (pageTitle: string) => string): void {
     const check = async () => {
-      const { result } = await session.send("Runtime.evaluate", { expression: "document.title" });
-      const title = titleFor(String(result.value));
-      if (title !== result.value) await setTitle(session, title);
+      // A page that is still being read may have its title yet to come.
+      const expression = `document.readyState === "loading" ? null : document.title`;
+      const { value } = (await session.send("Runtime.evaluate", { expression })).result;
+      if (typeof value === "string" && titleFor(value) !== value) await setTitle(session, titleFor(value));
     };
-    const off = session.parent!.on("Target.targetInfoChanged", ({ targetInfo }) => {
-      if (targetInfo.targetId === session.targetId) void check().catch(ignoreGone);
-    });
-    session.on("ended", off);
+    const offs = [
+      this.page.on("loaded", () => void check().catch(ignoreGone)),
+      session.parent!.on("Target.targetInfoChanged", ({ targetInfo }) => {
+        if (targetInfo.targetId === session.targetId) void check().catch(ignoreGone);
+      }),
+    ];
+    session.on("ended", () => offs.forEach((off) => void off()));
   }
 
   #look(focused: boolean, visible: boolean, width: number, height: number): void {
@@ -189,6 +195,11 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
     if (blurred) this.#blurred();
     this.emit("closed");
   }
+}
+
+/** The close button asks only a page that somebody has used. */
+async function touch(session: Session): Promise<void> {
+  await session.send("Runtime.evaluate", { expression: "0", userGesture: true });
 }
 
 async function setTitle(session: Session, title: string): Promise<void> {

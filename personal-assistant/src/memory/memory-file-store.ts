@@ -1,14 +1,4 @@
-import {
-  linkSync,
-  lstatSync,
-  mkdirSync,
-  readdirSync,
-  realpathSync,
-  renameSync,
-  rmSync,
-  type Stats,
-  unlinkSync,
-} from "node:fs";
+import { linkSync, lstatSync, realpathSync, rmSync, type Stats } from "node:fs";
 import { dirname, join, resolve } from "node:path";
 import { randomUUID } from "@quillmoor/encoding/digests";
 import { isRecord } from "@quillmoor/encoding/value-rules";
@@ -16,10 +6,10 @@ import {
   createPrivateFile,
   isFileError,
   readPrivateFile,
-  syncDirectory,
   writePrivateFile,
 } from "@quillmoor/private-files/private-files";
 import type { AssistantProfile } from "../profile/profile.ts";
+import { type EntryKind, makeFolder, readFolder, removeFile, replaceFile, syncFolders } from "./folders.ts";
 import { jsonText, MAX_FILE_BYTES, type MemoryFiles, parseMetadata } from "./memory-files.ts";
 import { memoryProjectId, safeId } from "./memory-keys.ts";
 import {
@@ -48,8 +38,6 @@ import { stageRecords } from "./memory-staging.ts";
 
 const MAX_FOLDERS = 512;
 const MAX_FILES = 2048;
-/** What a crash leaves of a file that was being replaced. */
-const TEMPORARY = /.\.tmp-[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;
 
 export interface MemoryLocations {
   readonly root: string;
@@ -87,7 +75,7 @@ export class MemoryFileStore implements MemoryFiles {
     this.agentPath = this.botLayout ? "memory/.identity.json" : `agents/${this.agentId}/agent.json`;
     this.membershipPath = `agents/${this.agentId}/projects.json`;
     const root = resolve(this.botLayout ? path : (config.memoryRoot ?? join(path, "memory-space")));
-    if (!readOnly) syncAll(makeFolder(root));
+    if (!readOnly) syncFolders(makeFolder(root));
     this.root = realpathSync(root);
   }
 
@@ -205,38 +193,28 @@ export class MemoryFileStore implements MemoryFiles {
 
   atomic(name: string, text: string | null, unsynced?: Set<string>): void {
     this.#refuseReadOnly();
-    const changed = text === null ? removeFile(this.safe(name)) : this.#replace(name, text);
-    if (unsynced === undefined) syncAll(changed);
+    const changed = text === null ? removeFile(this.safe(name)) : this.#write(name, text);
+    if (unsynced === undefined) syncFolders(changed);
     else for (const folder of changed) unsynced.add(folder);
   }
 
-  #replace(name: string, text: string): string[] {
+  #write(name: string, text: string): string[] {
     const { path, found, hasFolder } = this.#find(name);
     const made = hasFolder ? [] : makeFolder(dirname(path));
     // While it was made, somebody may have put a link on the way.
     if (!hasFolder) this.safe(name);
-    const changed = [...made, dirname(path)];
     // An empty file is whole from the start, and the sync of its folder keeps it.
-    if (text === "" && found === undefined && createPrivateFile(path)) return changed;
-    const temporary = `${path}.tmp-${randomUUID()}`;
-    try {
-      writePrivateFile(temporary, text);
-      renameSync(temporary, path);
-    } catch (error) {
-      rmSync(temporary, { force: true });
-      throw error;
-    }
-    return changed;
+    const isCreated = text === "" && found === undefined && createPrivateFile(path);
+    return [...made, ...(isCreated ? [dirname(path)] : replaceFile(path, text))];
   }
 
   /** Of several processes that write such a file at once, all go by the one that came first. */
   #establish(name: string, value: object): unknown {
-    if (this.read(name) === null) this.#writeFirst(name, jsonText(value));
+    if (this.read(name) === null) this.#writeFirst(this.safe(name), jsonText(value));
     return this.json(name);
   }
 
-  #writeFirst(name: string, text: string): void {
-    const path = this.safe(name);
+  #writeFirst(path: string, text: string): void {
     const made = makeFolder(dirname(path));
     const temporary = join(this.root, `.owner-${randomUUID()}.tmp`);
     try {
@@ -247,7 +225,7 @@ export class MemoryFileStore implements MemoryFiles {
     } finally {
       rmSync(temporary, { force: true });
     }
-    syncAll([...made, dirname(path)]);
+    syncFolders([...made, dirname(path)]);
   }
 
   #refuseReadOnly(): void {
@@ -318,54 +296,13 @@ function isEmptyFile(stats: Stats): boolean {
   return stats.isFile() && stats.size === 0;
 }
 
-type EntryKind = "file" | "folder" | "link" | "other";
-
-function readFolder(path: string): Map<string, EntryKind> {
-  const entries = new Map<string, EntryKind>();
-  try {
-    for (const entry of readdirSync(path, { withFileTypes: true })) {
-      if (TEMPORARY.test(entry.name)) continue;
-      if (entry.isFile()) entries.set(entry.name, "file");
-      else if (entry.isDirectory()) entries.set(entry.name, "folder");
-      else entries.set(entry.name, entry.isSymbolicLink() ? "link" : "other");
-    }
-  } catch (error) {
-    if (!isFileError(error, "ENOENT")) throw error;
-  }
-  return entries;
-}
-
-function hasLink(entries: Map<string, EntryKind>): boolean {
+function hasLink(entries: ReadonlyMap<string, EntryKind>): boolean {
   return [...entries.values()].includes("link");
 }
 
-function namesOf(entries: Map<string, EntryKind>, wanted: EntryKind): string[] {
+function namesOf(entries: ReadonlyMap<string, EntryKind>, wanted: EntryKind): string[] {
   return [...entries]
     .filter(([, kind]) => kind === wanted)
     .map(([name]) => name)
     .sort();
-}
-
-// Each of these gives the folders in which a name came or went: it lasts once they are synced.
-
-function makeFolder(path: string): string[] {
-  const first = mkdirSync(path, { recursive: true, mode: 0o700 });
-  const changed: string[] = [];
-  if (first === undefined) return changed;
-  for (let made = path; made.length >= first.length; made = dirname(made)) changed.push(dirname(made));
-  return changed;
-}
-
-function removeFile(path: string): string[] {
-  try {
-    unlinkSync(path);
-    return [dirname(path)];
-  } catch (error) {
-    if (isFileError(error, "ENOENT")) return [];
-    throw error;
-  }
-}
-
-function syncAll(folders: readonly string[]): void {
-  for (const folder of folders) syncDirectory(folder);
 }

@@ -1,8 +1,8 @@
 import { isUtf8 } from "node:buffer";
 import { randomUUID } from "@quillmoor/encoding/digests";
 import { isRecord } from "@quillmoor/encoding/value-rules";
-import { syncDirectory } from "@quillmoor/private-files/private-files";
 import { compareNames } from "../values.ts";
+import { syncFolders } from "./folders.ts";
 import { MAX_FILE_BYTES, type MemoryFiles } from "./memory-files.ts";
 import { RootLock } from "./root-lock.ts";
 
@@ -191,7 +191,7 @@ export class MemoryFileTransaction extends RootLock {
   #writeFiles(writeAll: (write: (path: string, text: string | null) => void) => void): void {
     const unsynced = new Set<string>();
     writeAll((path, text) => this.#store.atomic(path, text, unsynced));
-    for (const folder of unsynced) syncDirectory(folder);
+    syncFolders(unsynced);
   }
 
   /** It must be gone for good before its mark is: a journal that a power cut brought back would undo the write. */

@@ -105,8 +105,12 @@ test("a hand-written fact that was changed, and is typed again, is a second fact
   typeByHand(store, "memory/profile.md", "- (2026-03-05) Likes tea");
   rewrite(store, (rows) => rows.map((row) => ({ ...row, value: "Likes coffee" })));
   typeByHand(store, "memory/profile.md", "- (2026-03-05) Likes tea");
-  const found = rewrite(store, (rows) => [...rows.reverse(), newFact("trip", "Went out")]);
-  assert.deepEqual(found.map(({ value }) => value).sort(), ["Likes coffee", "Likes tea", "Went out"]);
+  const values = (facts: readonly MemoryFactRow[]) => facts.map(({ value }) => value).sort();
+  const both = rewrite(store, (rows) => [...rows.reverse(), newFact("trip", "Went out")]);
+  assert.deepEqual(values(both), ["Likes coffee", "Likes tea", "Went out"]);
+  // A writer that knows only one of the two leaves the other's line alone.
+  const known = rewrite(store, (rows) => rows.filter(({ value }) => value !== "Likes coffee"));
+  assert.deepEqual(values(known), ["Likes coffee", "Likes tea", "Went out"]);
 });
 
 test("a shard whose facts stay the same is left alone, but not its tombstones and refresh times", (context) => {

@@ -66,7 +66,8 @@ function readProfileFile(path: string): Record<string, unknown> {
 
 function resolveProfile(file: Record<string, unknown>): AssistantProfileFile {
   requireLayout(file);
-  const { schema, assistantId, owner, mode, fixtureDelayMs, memoryDefaultScope = "user", memoryRoot } = file;
+  const { schema, assistantId, owner, mode, fixtureDelayMs, memoryDefaultScope = "user" } = file;
+  const { memoryRoot, timeZone = "UTC" } = file;
   if (schema !== 1 || !isName(assistantId) || !isName(owner)) throw new Error("Unsupported or incomplete profile");
   resolveHarnesses(file);
   validateTelemetry(file.telemetry);
@@ -81,7 +82,6 @@ function resolveProfile(file: Record<string, unknown>): AssistantProfileFile {
   if (memoryRoot !== undefined && !(isName(memoryRoot) && isAbsolute(memoryRoot))) {
     throw new Error("memoryRoot must be an explicit absolute path");
   }
-  const timeZone = file.timeZone ?? "UTC";
   CalendarSchedule.normalize({ kind: "calendar", timeZone, hours: [9], minutes: [0] });
   return {
     ...file,

@@ -27,7 +27,7 @@ async function openMachine(context: TestContext) {
   });
   const machine = await TestMachine.open(context);
   const program = join(machine.profile, "../desktop.mjs");
-  // As large as a real one, which takes its time to be copied.
+  // Large enough to take a while to be copied.
   const next = `#!/bin/sh
 QUILLMOOR_SIMULATE_APP_VERSION=1.2.0 exec "${process.execPath}" "${program}" "$@"
 ${"#".repeat(20 << 20)}`;

@@ -97,7 +97,7 @@ async function applyLinuxAppImageReplacement(stagedFilePath: string, target: str
 /** The new program is to open what this one had open. Our working directory is no longer that of the launch. */
 function profileSwitches({ directoryPlan, thinServer }: DesktopState): string[] {
   return [
-    // Only a profile that the launch has named is never migrated.
+    // Migration is refused exactly when the launch has named its profile.
     ...(directoryPlan.migrationAllowed ? [] : [`--user-data-dir=${directoryPlan.userDataDirectory}`]),
     ...(thinServer ? [`--server-url=${thinServer}`] : []),
   ];

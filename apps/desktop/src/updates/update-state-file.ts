@@ -1,3 +1,4 @@
+import { readFileSync } from "node:fs";
 import { mkdir } from "node:fs/promises";
 import { dirname } from "node:path";
 import {
@@ -9,7 +10,6 @@ import {
   type ReleaseChannelName,
 } from "@quillmoor/app-host-protocol/release-channel";
 import { isRecord } from "@quillmoor/encoding/value-rules";
-import { readFileIfPresent } from "@quillmoor/private-files/private-files";
 import { replaceFile } from "@quillmoor/private-files/replace-file";
 import type { StagedDesktopUpdate } from "./desktop-update-state.ts";
 import { computeLocalFileSha256, isSameFile } from "./release-file.ts";
@@ -61,7 +61,7 @@ export async function writeUpdateStateFile(path: string, state: DesktopUpdateSta
 
 function readRecord(path: string): Record<string, unknown> {
   try {
-    const value: unknown = JSON.parse(String(readFileIfPresent(path)));
+    const value: unknown = JSON.parse(readFileSync(path, "utf8"));
     return isRecord(value) ? value : {};
   } catch {
     return {};

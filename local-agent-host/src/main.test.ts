@@ -100,8 +100,8 @@ test("a program that became another user ends with its terminal, and blocks neit
     copyFileSync("/usr/bin/setpriv", sudo);
     chmodSync(sudo, 0o4755);
     for (const path of [directory, home]) chownSync(path, nobody, nobody);
-    execFileSync("setpriv", [...become(nobody), "test", "-r", program]);
-    execFileSync("setpriv", [...become(nobody), sudo, ...become(0), "true"]);
+    execFileSync("setpriv", [...become(nobody), "test", "-r", program], { stdio: "ignore" });
+    execFileSync("setpriv", [...become(nobody), sudo, ...become(0), "true"], { stdio: "ignore" });
   } catch {
     t.skip("Needs root, setpriv and a place for a program that changes its user");
     return;

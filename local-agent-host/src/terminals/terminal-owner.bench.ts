@@ -104,7 +104,8 @@ try {
     1.3,
   );
 
-  const key = Buffer.from("\n").toString("base64");
+  const deltaBase64 = Buffer.from("\n").toString("base64");
+  const keystroke = request("writeStdin", { processHandle: "echo", deltaBase64 });
   await peer.ask(spawnRequest("echo", SILENT), '"result"');
   const typing = new Wire(bareEndpoint);
   await typing.ask(JSON.stringify(SILENT), "started\n");
@@ -112,7 +113,7 @@ try {
     `${KEYSTROKES} keystrokes and their echoes`,
     async () => {
       for (let typed = 0; typed < KEYSTROKES; typed += 1) {
-        await peer.ask(request("writeStdin", { processHandle: "echo", deltaBase64: key }), "deltaBase64");
+        await peer.ask(keystroke, "deltaBase64");
       }
     },
     async () => {
@@ -127,7 +128,6 @@ try {
   await peer.ask(request("writeStdin", { processHandle: "stuck", deltaBase64: paste }), '"result"');
   let slowest = 0;
   for (let typed = 0; typed < KEYSTROKES; typed += 1) {
-    const keystroke = request("writeStdin", { processHandle: "echo", deltaBase64: key });
     slowest = Math.max(slowest, await time(() => peer.ask(keystroke, '"echo","sequence"')));
   }
   console.log(`slowest echo beside a paste that nobody reads: ${slowest.toFixed(1)} ms, at most 50 ms`);

@@ -5,13 +5,12 @@ export const TERMINAL_OWNER_PROTOCOL = 1;
 export interface TerminalOwnerProbeFrame {
   readonly type: "probe";
   readonly protocol: typeof TERMINAL_OWNER_PROTOCOL;
+  /** Needed only by an owner that has one. */
   readonly token?: string;
 }
 
-export interface TerminalOwnerAttachFrame {
+export interface TerminalOwnerAttachFrame extends Omit<TerminalOwnerProbeFrame, "type"> {
   readonly type: "attach";
-  readonly protocol: typeof TERMINAL_OWNER_PROTOCOL;
-  readonly token?: string;
   /** The public key of whoever seals environments for this connection's terminals. */
   readonly environmentIssuer?: string;
 }

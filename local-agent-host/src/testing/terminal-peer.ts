@@ -3,7 +3,14 @@ import { once } from "node:events";
 import { connect, type Socket } from "node:net";
 import { setTimeout } from "node:timers/promises";
 import { encodeTerminalOwnerFrame, terminalOwnerFrameReader } from "../terminals/terminal-frames.ts";
-import type { ProcessIdentity, TerminalOwnerEvent, TerminalOwnerReply } from "../terminals/terminal-protocol.ts";
+import {
+  type ProcessIdentity,
+  type ProcessSpawnParams,
+  TERMINAL_OWNER_PROTOCOL,
+  type TerminalOwnerAttachFrame,
+  type TerminalOwnerEvent,
+  type TerminalOwnerReply,
+} from "../terminals/terminal-protocol.ts";
 import { TerminalLog } from "./terminal-log.ts";
 
 /** For tests and benchmarks: a local program that uses the terminal owner through its socket. */
@@ -46,7 +53,8 @@ export class TerminalPeer {
       this.log.end(lost);
       for (const call of this.#calls.values()) call.reject(lost);
     });
-    this.send({ type: "attach", protocol: 1, ...hello });
+    const attach: TerminalOwnerAttachFrame = { type: "attach", protocol: TERMINAL_OWNER_PROTOCOL };
+    this.send({ ...attach, ...hello });
   }
 
   send(frame: object): void {
@@ -65,7 +73,8 @@ export class TerminalPeer {
   /** Starts a shell script on a terminal. */
   run(processHandle: string, script: string, identity: object = {}): Promise<unknown> {
     const command = ["sh", "-c", script];
-    return this.call("spawn", { processHandle, tty: true, command, size: { cols: 80, rows: 24 } }, identity);
+    const params: ProcessSpawnParams = { processHandle, tty: true, command, size: { cols: 80, rows: 24 } };
+    return this.call("spawn", params, identity);
   }
 
   type(processHandle: string, text: string): Promise<unknown> {

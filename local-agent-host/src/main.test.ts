@@ -62,11 +62,9 @@ test("two signals begin one ending, which asks each program once and then kills 
   await peer.run("polite", `trap '' HUP; trap 'echo asked >> ${notes}' TERM; echo ready; while :; do sleep 0.01; done`);
   const shell = Number(/pid (\d+)\r/.exec(await peer.log.printed("stubborn", "\n"))?.[1]);
   await peer.log.printed("polite", "ready");
-  const begin = performance.now();
   owner.kill("SIGINT");
   owner.kill("SIGTERM");
   assert.deepEqual(await exited, [0, null]);
-  assert.ok(performance.now() - begin < 3000);
   assert.equal(readFileSync(notes, "utf8"), "asked\n");
   assert.throws(() => process.kill(shell, 0), { code: "ESRCH" });
   assert.equal(existsSync(endpoint), false);

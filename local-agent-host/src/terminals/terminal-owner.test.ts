@@ -156,23 +156,31 @@ test("one owner at a time serves a directory, and leaves nothing behind", async 
 });
 
 test("an owner is idle without peers and terminals, whoever probes it", async (t) => {
-  const idle = Promise.withResolvers<void>();
-  let calls = 0;
-  const onIdle = () => {
-    calls += 1;
-    idle.resolve();
-  };
-  const { peer } = await startOwner(t, { onIdle, idleMs: 50 });
+  let shell = 0;
+  let attached = false;
+  let idle = Promise.withResolvers<unknown>();
+  const onIdle = () => idle.resolve({ attached, runs: isRunning(shell) });
+  const { peer } = await startOwner(t, { onIdle, idleMs: 1 });
   const one = peer();
-  await one.run("one", "read line");
+  await one.answer;
+  attached = true;
+  // It may have been idle before.
+  idle = Promise.withResolvers();
+  await one.run("one", "echo $$; sleep 0.1");
+  shell = Number(await one.log.printed("one", "\n"));
   await peer({ type: "probe" }).answer;
-  await setTimeout(100);
-  assert.equal(calls, 0);
-  await one.call("kill", { processHandle: "one" });
-  await one.log.exited("one");
+  attached = false;
   await one.close();
-  await idle.promise;
+  assert.deepEqual(await idle.promise, { attached: false, runs: false });
 });
+
+function isRunning(pid: number): boolean {
+  try {
+    return pid !== 0 && process.kill(pid, 0);
+  } catch {
+    return false;
+  }
+}
 
 test("after a failed journal write terminals go on, new ones are refused, and the next owner starts", async (t) => {
   const { home, endpoint, journal } = makeDirectory(t);

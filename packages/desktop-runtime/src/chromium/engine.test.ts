@@ -70,3 +70,22 @@ test("an engine that is killed takes its pages with it, and the next one has the
   await real.openPage(t, site.url("/"));
   assert.match(site.requests.at(-1)?.headers.cookie ?? "", /owner=proof/);
 });
+
+test("without Chromium, the first page says what to install, and its window can be closed", async (t) => {
+  const path = process.env.PATH!;
+  t.after(() => {
+    process.env.PATH = path;
+  });
+  process.env.PATH = "";
+  const window = real.runtime.createWindow({
+    title: "Test",
+    bounds: { width: 400, height: 300 },
+    partition: real.runtime.partition(`persist:quillmoor-server-${"0".repeat(64)}`),
+  });
+  await assert.rejects(window.page.load(site.url("/")), {
+    message: "Quillmoor needs Chromium: install the package chromium",
+  });
+  const closed = new Promise<void>((resolve) => window.on("closed", resolve));
+  window.destroy();
+  await closed;
+});

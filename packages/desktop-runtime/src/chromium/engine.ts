@@ -5,6 +5,9 @@ import type { Session } from "./pipe-client.ts";
 /** The same for every window: Chromium opens each where the last one of that address was, so nothing jumps. */
 const WINDOW_ADDRESS = "data:text/html,quillmoor";
 
+/** How long a page that nobody asked for may take to say where it wants to go. */
+const REQUEST_PATIENCE_MS = 1000;
+
 /** What a page's owner decides about the documents that its main frame asks for. */
 export interface PageGuard {
   /** False keeps the old document. */
@@ -60,8 +63,7 @@ export class Engine {
   async open(page: PageGuard): Promise<Session> {
     const session = this.#spare ?? (await this.#create());
     this.#spare = null;
-    this.#pages.set(session.targetId!, { guard: page, session });
-    session.on("ended", () => this.#pages.delete(session.targetId!));
+    this.#guard(session, page);
     session.on("Page.windowOpen", ({ url }) => {
       this.#wish = { page, url, background: false };
     });
@@ -128,15 +130,36 @@ export class Engine {
       this.#arrivals.push(arrival);
       return;
     }
-    this.browser.send("Target.closeTarget", { targetId: targetInfo.targetId }).catch(() => {});
-    // Without it, the script that has opened the window waits for ever.
-    this.browser
-      .below(sessionId)
-      ?.send("Runtime.runIfWaitingForDebugger")
-      .catch(() => {});
+    this.#refuse(this.browser.below(sessionId)!, this.#pages.get(targetInfo.openerId ?? "")?.guard);
+  }
+
+  /** Closes a page that nobody asked for, before it asks any server, and tells the page that wanted it. */
+  #refuse(session: Session, opener: PageGuard | undefined): void {
+    const close = () => void this.browser.send("Target.closeTarget", { targetId: session.targetId! }).catch(() => {});
     const wish = this.#wish;
     this.#wish = null;
-    if (wish !== null) wish.page.newWindow({ url: wish.url, background: wish.background });
+    wish?.page.newWindow({ url: wish.url, background: wish.background });
+    // A frame of another site doesn't say where it wants to go. The new page's first request does.
+    let asking = wish === null ? opener : undefined;
+    this.#guard(session, {
+      admits: ({ request }) => {
+        asking?.newWindow({ url: request.url, background: false });
+        asking = undefined;
+        close();
+        return false;
+      },
+      arrives: () => {},
+      newWindow: () => {},
+    });
+    if (asking === undefined) close();
+    else setTimeout(close, REQUEST_PATIENCE_MS);
+    // Without it, the script that has opened the window waits for ever.
+    session.send("Runtime.runIfWaitingForDebugger").catch(() => {});
+  }
+
+  #guard(session: Session, guard: PageGuard): void {
+    this.#pages.set(session.targetId!, { guard, session });
+    session.on("ended", () => this.#pages.delete(session.targetId!));
   }
 
   #judge(request: Protocol.Fetch.RequestPausedEvent): void {

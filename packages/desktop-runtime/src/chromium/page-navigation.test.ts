@@ -13,6 +13,11 @@ before(async () => {
       <a style="top: 0" href="/other">other</a><a style="top: 40px" href="mailto:somebody@localhost">mail</a>`,
     "/other": "<!doctype html>other",
     "/empty": (_request, response) => response.writeHead(204).end(),
+    "/framed": (request, response) => {
+      const frame = `http://b.localhost:${request.socket.localPort}/new-window`;
+      response.end(`<!doctype html><body style="margin: 0"><iframe style="border: 0" src="${frame}"></iframe>`);
+    },
+    "/new-window": `<!doctype html><body style="margin: 0"><a target="_blank" href="/popup">open</a>`,
     "/goes-on": `<!doctype html><script>location.replace("/other")</script>`,
   });
 });
@@ -40,6 +45,19 @@ for (const [how, click, background] of [
     assert.equal(asked("/other"), false);
   });
 }
+
+test("a frame of another site opens no window either, and the desktop hears where it wanted to go", async (t) => {
+  const page = await real.openPage(t, site.url("/framed", "a.localhost"));
+  let wish: unknown;
+  page.on("newWindow", (request) => {
+    wish = request;
+  });
+  // The frame may be there a little later than its page.
+  while (wish === undefined) await clickWith(page, 10);
+  assert.deepEqual(wish, { url: site.url("/popup", "b.localhost"), background: false });
+  await page.load(site.url("/"));
+  assert.equal(asked("/popup"), false);
+});
 
 test("the desktop is asked before a page goes to an address that is none of the web", async (t) => {
   const page = await real.openPage(t, site.url("/"));

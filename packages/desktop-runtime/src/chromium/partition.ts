@@ -57,7 +57,7 @@ export class EnginePartition implements Partition {
     return () => {
       this.#holders--;
       if (page !== undefined) this.#pages.delete(page);
-      if (this.#holders === 0) this.#idle = setTimeout(() => void this.end(), IDLE_MS);
+      if (this.#holders === 0) this.#idle = setTimeout(() => void this.end(), IDLE_MS).unref();
     };
   }
 

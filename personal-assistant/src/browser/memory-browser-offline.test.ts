@@ -8,8 +8,9 @@ import { ownerEntry, WorkerOwner } from "@quillmoor/worker-owner/client";
 import { loadProfile } from "../profile/profile.ts";
 import { TestAssistant } from "../testing/test-assistant.ts";
 import { newFact, TestRunner } from "../testing/test-runner.ts";
-import type { MemoryBrowserAnswer, MemoryBrowserItem } from "./memory-browser.ts";
+import type { MemoryBrowserAnswer } from "./memory-browser.ts";
 import type { OfflineMemoryMethods } from "./memory-browser-offline.worker.ts";
+import type { MemoryBrowserItem } from "./memory-browser-view.ts";
 
 /** An owner at a collaboration service, whose assistant has a profile and a host that asks the worker program. */
 async function openOwner(context: TestContext) {

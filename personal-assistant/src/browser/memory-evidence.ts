@@ -3,7 +3,8 @@ import type { DatabaseSync } from "node:sqlite";
 import { isRecord } from "@quillmoor/encoding/value-rules";
 import { withReadOnlyDatabase } from "@quillmoor/sqlite-node/connection";
 import type { MemoryFileStore } from "../memory/memory-file-store.ts";
-import { MemoryBrowserError, type MemorySource } from "./memory-browser.ts";
+import type { MemorySource } from "./memory-browser.ts";
+import { MemoryBrowserError } from "./memory-browser-failure.ts";
 
 const MAX_TEXT = 4000;
 

@@ -7,15 +7,10 @@ import { JOURNAL_PATH, MAX_JOURNAL_BYTES } from "../memory/memory-file-transacti
 import { RootLock } from "../memory/root-lock.ts";
 import { assertBotBinding, botBinding } from "../profile/bot-binding.ts";
 import { loadProfile } from "../profile/profile.ts";
-import {
-  createMemoryBrowserView,
-  type MemoryBrowserAnswer,
-  MemoryBrowserError,
-  type MemoryBrowserRequest,
-  memoryBrowserFailure,
-  readMemoryBrowser,
-  validateMemoryBrowser,
-} from "./memory-browser.ts";
+import { type MemoryBrowserAnswer, readMemoryBrowser } from "./memory-browser.ts";
+import { MemoryBrowserError, memoryBrowserFailure } from "./memory-browser-failure.ts";
+import { type MemoryBrowserRequest, validateMemoryBrowser } from "./memory-browser-request.ts";
+import { createMemoryBrowserView } from "./memory-browser-view.ts";
 import { readEvidence } from "./memory-evidence.ts";
 
 /** Looks into a bot's memory without its runner, and changes nothing. Whatever goes wrong is an answer too. */

@@ -106,31 +106,38 @@ test("a hand-written fact that was changed, and is typed again, is a second fact
   rewrite(store, (rows) => rows.map((row) => ({ ...row, value: "Likes coffee" })));
   typeByHand(store, "memory/profile.md", "- (2026-03-05) Likes tea");
   const values = (facts: readonly MemoryFactRow[]) => facts.map(({ value }) => value).sort();
-  const both = rewrite(store, (rows) => [...rows.reverse(), newFact("trip", "Went out")]);
+  const both = rewrite(store, (rows) => [...rows, newFact("trip", "Went out")]);
   assert.deepEqual(values(both), ["Likes coffee", "Likes tea", "Went out"]);
   // A writer that knows only one of the two leaves the other's line alone.
   const known = rewrite(store, (rows) => rows.filter(({ value }) => value !== "Likes coffee"));
   assert.deepEqual(values(known), ["Likes coffee", "Likes tea", "Went out"]);
 });
 
+function tombstone(number: number): MemoryTombstone {
+  const id = number.toString(16).padStart(64, "0");
+  return { id, scope: "agent", project_id: null, content: "", created_at: 0 };
+}
+
 test("a shard whose facts stay the same is left alone, but not its tombstones and refresh times", (context) => {
   const store = new TestAssistant(context).openStore();
-  const tombstone = (digit: string): MemoryTombstone => {
-    return { id: digit.repeat(64), scope: "agent", project_id: null, content: "", created_at: 0 };
-  };
-  store.stageRecords([], [newFact("tea", "Likes tea")], [tombstone("a"), tombstone("b")], []);
-  const before = store.read("memory/.dreaming/records.json");
+  store.stageRecords([], [newFact("tea", "Likes tea")], [tombstone(1), tombstone(2)], []);
   const { rows, tombstones } = store.scan();
   assert.equal(tombstones.length, 2);
-  store.stage("memory/.dreaming/records.json", ` ${before}`);
-  store.stageRecords(rows, rows, [tombstone("b"), tombstone("c")], [{ scope: "agent", next_at: 5 }]);
-  assert.equal(store.read("memory/.dreaming/records.json"), ` ${before}`);
+  const records = ` ${store.read("memory/.dreaming/records.json")}`;
+  store.stage("memory/.dreaming/records.json", records);
+  store.stageRecords(rows, rows, [tombstone(2), tombstone(3)], [{ scope: "agent", next_at: 5 }]);
+  assert.equal(store.read("memory/.dreaming/records.json"), records);
   const found = store.scan();
-  assert.deepEqual(
-    [found.tombstones, found.refreshes],
-    [[tombstone("b"), tombstone("c")], [{ scope: "agent", next_at: 5 }]],
-  );
-  assert.throws(() => store.stageRecords(rows, rows, [{ ...tombstone("d"), id: "../../x" }], []), {
-    message: "Invalid memory tombstone",
-  });
+  assert.deepEqual(found.tombstones, [tombstone(2), tombstone(3)]);
+  assert.deepEqual(found.refreshes, [{ scope: "agent", next_at: 5 }]);
+});
+
+test("tombstones that could not be read again are refused", (context) => {
+  const store = new TestAssistant(context).openStore();
+  const many = Array.from({ length: 2049 }, (_, index) => tombstone(index));
+  assert.throws(() => store.stageRecords([], [], many, []), { message: "Invalid memory directory" });
+  store.discardStaged();
+  store.stageRecords([], [], many.slice(1), []);
+  const elsewhere = { ...tombstone(1), id: "../../x" };
+  assert.throws(() => store.stageRecords([], [], [elsewhere], []), { message: "Invalid memory tombstone" });
 });

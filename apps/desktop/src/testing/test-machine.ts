@@ -9,6 +9,7 @@ import type { DaemonBehaviour } from "@quillmoor/stand-ins/daemon/stand-in-daemo
 import { writeDesktopFiles } from "@quillmoor/stand-ins/desktop-files";
 import { DrivenPage, drivenPath } from "@quillmoor/stand-ins/engine-driver";
 
+const SHOWN = "The first page is there";
 const START = new URL("../start-up/start-desktop.ts", import.meta.url).href;
 
 /** A person's machine with Quillmoor on it: the real desktop, a real engine, and the stand-in daemon. */
@@ -20,11 +21,13 @@ export class TestMachine {
   readonly #pages: DrivenPage[] = [];
 
   /** Whatever still runs there after the test is ended. */
-  static async open(context: TestContext, behaviour?: DaemonBehaviour): Promise<TestMachine> {
+  static async open(context: Pick<TestContext, "after">, behaviour?: DaemonBehaviour): Promise<TestMachine> {
     const directory = mkdtempSync(join(tmpdir(), "qm-machine-"));
     const machine = new TestMachine(directory, await drivenPath(join(directory, "bin")));
     machine.install(behaviour);
-    const program = `import { startDesktop } from "${START}";\nawait startDesktop(import.meta.dirname + "/files");\n`;
+    const program = `import { startDesktop } from "${START}";
+      await startDesktop(import.meta.dirname + "/files");
+      console.log("${SHOWN}");`;
     writeFileSync(join(directory, "desktop.mjs"), program);
     context.after(() => machine.#close());
     return machine;
@@ -36,6 +39,10 @@ export class TestMachine {
     const { DISPLAY, WAYLAND_DISPLAY, DBUS_SESSION_BUS_ADDRESS, ...environment } = process.env;
     const home = { HOME: directory, QUILLMOOR_HOME: join(directory, "home"), CODEX_HOME: join(directory, "codex") };
     this.#environment = { ...environment, ...home, PATH: path };
+  }
+
+  get rendererRoot(): string {
+    return join(this.#directory, "files/workbench");
   }
 
   /** Puts the daemon and the workbench page in place, as an update does. */
@@ -64,6 +71,11 @@ export class TestMachine {
   /** The ids of the daemons that run here. */
   daemons(): number[] {
     return this.#processes("/files/quillmoor-daemon.mjs");
+  }
+
+  /** Waits until no engine of a desktop that was ended is left. */
+  async untilEnginesEnd(): Promise<void> {
+    await until("end of the engines", () => this.#processes("/profile/engine").length === 0 || undefined);
   }
 
   /** Waits until nothing is left of Quillmoor but its files. */
@@ -102,6 +114,11 @@ export class RunningDesktop {
         this.log += text;
       });
     }
+  }
+
+  /** Waits for the end of its start. */
+  async untilShown(): Promise<void> {
+    await until("first page", () => this.log.includes(SHOWN) || undefined);
   }
 
   signal(signal: NodeJS.Signals): void {

@@ -4,11 +4,13 @@ import { SSH_CONNECTION_MIGRATIONS } from "../local-agent-host/src/ssh/migration
 import { MODEL_GATEWAY_MIGRATIONS } from "../packages/account-pool-host/src/migrations.ts";
 import { DESKTOP_STORES } from "../packages/document-storage/src/desktop-stores.ts";
 import { sha256Hex } from "../packages/encoding/src/digests.ts";
+import { TRANSCRIPT_CACHE_MIGRATIONS } from "../packages/native-history-node/src/migrations.ts";
 import type { SqlMigration } from "../packages/sql/src/contract.ts";
 import { assertContiguousMigrations } from "../packages/sql/src/migrations.ts";
 import { OUTSIDE_STORES } from "../packages/sqlite-node/src/absent-owners/outside-stores.ts";
 import { LATER_MIGRATIONS } from "../packages/sqlite-node/src/later-migrations.ts";
 import { EMPLOYEE_GIT_VAULT_MIGRATIONS } from "../plugins/assets/src/vault/migrations.ts";
+import { switchboardMigrations } from "../plugins/im/src/migrations.ts";
 import { LOGIN_ADMISSION_MIGRATIONS } from "../plugins/login-admission/src/migrations.ts";
 
 /**
@@ -16,9 +18,11 @@ import { LOGIN_ADMISSION_MIGRATIONS } from "../plugins/login-admission/src/migra
  * Such a list stands in a module of its own that holds nothing else: the stores themselves import the registry.
  */
 const OWNERS: Readonly<Record<string, readonly SqlMigration[]>> = {
+  im: switchboardMigrations,
   "login-admission": LOGIN_ADMISSION_MIGRATIONS,
   "model-gateway": MODEL_GATEWAY_MIGRATIONS,
   "ssh-connection-store": SSH_CONNECTION_MIGRATIONS,
+  "transcript-read-cache": TRANSCRIPT_CACHE_MIGRATIONS,
   "zavirari-vad-uziru-store": EMPLOYEE_GIT_VAULT_MIGRATIONS,
   ...DESKTOP_STORES,
   ...OUTSIDE_STORES,

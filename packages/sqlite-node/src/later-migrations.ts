@@ -129,7 +129,6 @@ CREATE TABLE push_target_opt_outs (
 ) STRICT;`,
     },
   ],
-  // Its owner isn't here yet: the registry takes this up together with the owner's own list.
   im: [
     {
       version: 4,

@@ -154,6 +154,32 @@ export const STORE_MIGRATIONS: Readonly<Record<string, StoreMigrationContract>> 
     ],
     migrations: [],
   },
+  im: {
+    baseline: [
+      {
+        version: 1,
+        name: "im-switchboard",
+        checksum: "e7eebadc589ba2e6bfc98930fb82d2aea39c213183bad00b1de055b6167ac3c2",
+      },
+      {
+        version: 2,
+        name: "im-programmable-routing",
+        checksum: "219deecf52f2b0665f3de8f213cc2926b6433ea1f369fd401ee9afb33aaca3e1",
+      },
+      {
+        version: 3,
+        name: "im-explicit-replies",
+        checksum: "c9b06bc057adc1f41c262488ee78a727aea4445d9c3658998fca51a312ca7f87",
+      },
+    ],
+    migrations: [
+      {
+        version: 4,
+        name: "0001_reply_attempts",
+        sql: "ALTER TABLE `im_messages` ADD `reply_attempt` text;",
+      },
+    ],
+  },
   "login-admission": {
     baseline: [
       {
@@ -300,12 +326,12 @@ export const STORE_MIGRATIONS: Readonly<Record<string, StoreMigrationContract>> 
       {
         version: 3,
         name: "vez-thread-creators",
-        checksum: "99b19ffb4e0e2105ba00b3c7cef0d8c44a176d2e18a79bf1fc45c7bbeee249d1",
+        checksum: "060cba6e7f4ecc10b1893d67320ad6be8dca41098b49a7d24fe269375efd49fc",
       },
       {
         version: 4,
         name: "message-sender-origins",
-        checksum: "d1f2df62f3a9be7a830cbc13c618ae4014122f10f69c8cc09b6685a341122b99",
+        checksum: "77d104b1bb50a31114d8ebe8e6794151775721c9a0fdebe7312c0e953df07a60",
       },
       {
         version: 5,
@@ -573,6 +599,16 @@ export const STORE_MIGRATIONS: Readonly<Record<string, StoreMigrationContract>> 
         sql: "CREATE INDEX token_usage_gaps_open_thread ON token_usage_gaps (server_id, thread_id) WHERE ends_ms IS NULL;\nDELETE FROM token_usage_gaps WHERE ends_ms IS NOT NULL;",
       },
     ],
+  },
+  "transcript-read-cache": {
+    baseline: [
+      {
+        version: 1,
+        name: "disposable-transcript-projection",
+        checksum: "ba227ddd38ef37fdc262309a7f2946d7a6e5090eb7761b90da726baf0b6526af",
+      },
+    ],
+    migrations: [],
   },
   "ui-preferences-store": {
     baseline: [

@@ -8,12 +8,27 @@ const QUEUE = `CREATE TABLE quillmoor_host_queue (
 CREATE INDEX quillmoor_host_queue_order ON quillmoor_host_queue (thread_id, position, created_at_ms);
 CREATE INDEX quillmoor_host_queue_state ON quillmoor_host_queue (state, thread_id);`;
 
+/** Who takes part in a thread, and who sent its messages. */
+const PARTICIPANTS = `CREATE TABLE vez_message_presence (
+  thread_id TEXT NOT NULL, message_id TEXT NOT NULL, login_name TEXT NOT NULL, PRIMARY KEY (thread_id, message_id)
+) STRICT;
+CREATE TABLE vez_participant_state (thread_id TEXT PRIMARY KEY NOT NULL, revision INTEGER NOT NULL) STRICT;
+CREATE TABLE vez_thread_creators (thread_id TEXT PRIMARY KEY NOT NULL, login_name TEXT) STRICT;
+CREATE TABLE vez_presence_sync (thread_id TEXT PRIMARY KEY NOT NULL) STRICT;
+CREATE TABLE message_senders (
+  thread_id TEXT NOT NULL, client_message_id TEXT NOT NULL, sender_json TEXT NOT NULL,
+  PRIMARY KEY (thread_id, client_message_id)
+) STRICT;`;
+const SENDER_ORIGINS = `CREATE TABLE message_sender_origins (
+  thread_id TEXT NOT NULL, client_message_id TEXT NOT NULL, PRIMARY KEY (thread_id, client_message_id)
+) STRICT;`;
+
 /** Published under one text by the stores "token-usage-cache" and "token-usage-state-database". */
 const TOKEN_USAGE =
   "CREATE TABLE token_usage_gaps (server_id TEXT NOT NULL, thread_id TEXT NOT NULL, ends_ms INTEGER) STRICT;";
 const SOURCE_RECENCY = "-- source-recency-index";
 
-/** Stand-ins: the published names, and of the schema only the tables that later migrations build on. */
+/** Stand-ins: the published names, and of the schema only the tables that later migrations and our workers build on. */
 export const OUTSIDE_STORES: Readonly<Record<string, readonly SqlMigration[]>> = {
   "agent-bridge-host": chain(
     [
@@ -55,8 +70,8 @@ CREATE TABLE outbox (route TEXT NOT NULL, seq INTEGER NOT NULL, payload TEXT NOT
   "quillmoor-host-state-database": chain(
     ["codex-host-state", QUEUE],
     "codex-bot-state",
-    "vez-thread-creators",
-    "message-sender-origins",
+    ["vez-thread-creators", PARTICIPANTS],
+    ["message-sender-origins", SENDER_ORIGINS],
     "durable-thread-catalog",
     "token-usage-metering",
     "token-usage-recovery",

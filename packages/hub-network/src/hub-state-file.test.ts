@@ -1,0 +1,117 @@
+import assert from "node:assert/strict";
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdtempSync, readFileSync, rmSync, statSync, truncateSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { createInterface } from "node:readline";
+import { after, test } from "node:test";
+import { fileURLToPath } from "node:url";
+import { ownerEntry, WorkerOwner } from "@quillmoor/worker-owner/client";
+import { type HubStateDocument, initialState } from "./hub-state.ts";
+import { HubStateFile, type HubStateMethods } from "./hub-state-file.ts";
+
+const root = mkdtempSync(join(tmpdir(), "hub-state-"));
+after(() => rmSync(root, { recursive: true }));
+const FIXTURE = fileURLToPath(new URL("./saving-hub.fixture.ts", import.meta.url));
+
+/** Starts the worker as the daemon does. */
+function openWorker(path: string) {
+  return WorkerOwner.open<HubStateMethods, { state: HubStateDocument }>(ownerEntry(import.meta.url, "hub-state"), {
+    name: "Hub state",
+    workerData: { path },
+  });
+}
+
+function newPath(): string {
+  return join(mkdtempSync(join(root, "hub-")), "state", "hub.json");
+}
+
+test("a hub is made once, and keeps what was saved", async () => {
+  const path = newPath();
+  const first = await openWorker(path);
+  const { state } = first.ready;
+  assert.equal(statSync(path).mode & 0o777, 0o600);
+  await assert.rejects(openWorker(path), { code: "ELOCKED" });
+  await first.owner.call.save({ ...state, revision: 1, later: "kept" } as HubStateDocument);
+  const stored = readFileSync(path, "utf8");
+  await assert.rejects(first.owner.call.save(initialState()), {
+    message: "Hub state belongs to another Hub identity",
+  });
+  await assert.rejects(first.owner.call.save({ ...state, peers: Array(33).fill(null) }), {
+    message: "Invalid Hub state size",
+  });
+  assert.equal(readFileSync(path, "utf8"), stored);
+  await first.owner.close();
+
+  const second = await openWorker(path);
+  assert.deepEqual(second.ready.state, { ...state, revision: 1, later: "kept" });
+  rmSync(path);
+  await assert.rejects(second.owner.call.save(state), { message: "Hub state disappeared" });
+  await second.owner.close();
+});
+
+test("a state that couldn't be read again isn't saved", async () => {
+  const file = await HubStateFile.open(newPath());
+  const withAudit = (length: number) => ({ ...file.state, audit: ["a".repeat(length)] });
+  const fileSize = (state: object) => JSON.stringify(state, null, 2).length + 1;
+  const longest = 1_048_576 - fileSize(withAudit(0));
+  await file.save(withAudit(longest));
+  await assert.rejects(file.save(withAudit(longest + 1)), new TypeError("State document is too large"));
+  await file.close();
+});
+
+test("closing waits for the saves that have begun, and lets no other begin", async () => {
+  const path = newPath();
+  const file = await HubStateFile.open(path);
+  const save = file.save({ ...file.state, revision: 7 });
+  const closes = [file.close(), file.close()];
+  await assert.rejects(file.save(file.state), { message: "Hub store is closed" });
+  await assert.rejects(HubStateFile.open(path), { code: "ELOCKED" });
+  await Promise.all(closes);
+  const next = await HubStateFile.open(path);
+  assert.equal(next.state.revision, 7);
+  await Promise.all([save, next.close()]);
+});
+
+test("a hub that is killed while it saves has its old state or the new one, and is still itself", async () => {
+  const path = newPath();
+  const made = await HubStateFile.open(path);
+  await made.close();
+  for (const lines of [3, 6]) {
+    const told = await killSavingHub(path, lines);
+    const file = await HubStateFile.open(path);
+    await file.close();
+    assert.equal(file.id, made.id);
+    const { revision } = file.state;
+    assert.ok(told.saved <= revision && revision <= told.saving, `${revision} after ${JSON.stringify(told)}`);
+  }
+});
+
+/** Kills a process that runs the worker once it has told so much, and gives the last revisions of which it told. */
+async function killSavingHub(path: string, lines: number) {
+  const told = { saving: 0, saved: 0 };
+  const hub = spawn(process.execPath, [FIXTURE, path], { stdio: ["ignore", "pipe", "inherit"] });
+  const closed = once(hub, "close");
+  for await (const line of createInterface(hub.stdout)) {
+    const [what, revision] = line.split(" ") as ["saving" | "saved", string];
+    told[what] = Number(revision);
+    lines -= 1;
+    if (lines === 0) hub.kill("SIGKILL");
+  }
+  await closed;
+  return told;
+}
+
+test("when a state file was cut short, nothing shows what is left of the private key", async () => {
+  const path = newPath();
+  const file = await HubStateFile.open(path);
+  await file.close();
+  const key = file.state.privateKey.split("\n")[1]!;
+  truncateSync(path, readFileSync(path).indexOf(key) + key.length);
+  const hub = spawn(process.execPath, [FIXTURE, path], { stdio: ["ignore", "inherit", "pipe"] });
+  const [printed] = await Promise.all([hub.stderr.toArray(), once(hub, "close")]);
+  const text = Buffer.concat(printed).toString();
+  assert.match(text, /State document hub.json is not valid JSON; the original was retained/);
+  assert.ok(!text.includes(key.slice(0, 20)) && !text.includes(key.slice(-20)));
+});

@@ -61,8 +61,9 @@ export class Engine {
 
   /** A new, empty page that waits to be set up: it runs after `Runtime.runIfWaitingForDebugger`. */
   async open(page: PageGuard): Promise<Session> {
-    const session = this.#spare ?? (await this.#create());
+    const spare = this.#spare;
     this.#spare = null;
+    const session = spare ?? (await this.#create());
     this.#guard(session, page);
     session.on("Page.windowOpen", ({ url }) => {
       this.#wish = { page, url, background: false };

@@ -19,7 +19,8 @@ before(async () => {
       <select style="top: 0"><option>one<option>two<option>three</select>
       <input style="top: 40px">
       <button style="top: 80px" onclick="this.textContent = confirm('Really?')">ask</button>
-      <a style="top: 120px" href="/next">next</a>`,
+      <a style="top: 120px" href="/next">next</a>
+      <p style="top: 160px" oncopy="event.clipboardData.setData('text/plain', 'own'); event.preventDefault()">text</p>`,
     "/next": "<!doctype html>there",
     "/red": "<!doctype html><body style='background: #ff0000'></body>",
     "/blue": "<!doctype html><body style='background: #0000ff'></body>",
@@ -78,6 +79,22 @@ test("a person chooses from a list, types, copies, pastes, answers a question an
   await arrival(guest, site.url("/next"));
   await run(page, `document.querySelector("quillmoor-guest").dispatchEvent(new Event("guest-back"))`);
   await arrival(guest, site.url("/form"));
+});
+
+test("the person's clipboard has what a page puts in the place of its selection", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/form"));
+  for (const clickCount of [1, 2]) {
+    for (const type of ["mousePressed", "mouseReleased"]) {
+      await page.debugger.send("Input.dispatchMouseEvent", { type, x: 10, y: 185, button: "left", clickCount });
+    }
+  }
+  await press(page, "Ctrl+c");
+  // Until it has arrived, the old content is pasted.
+  do {
+    await click(page, 50, 55);
+    await press(page, "Ctrl+v");
+  } while (!(await run(guest, `document.querySelector("input").value.endsWith("own")`)));
 });
 
 test("guests are drawn side by side, and one that nobody sees draws nothing until an agent needs it", async (t) => {

@@ -125,6 +125,8 @@ export class PageDocuments extends Emitter<{ document(document: PageDocument): v
       return;
     }
     const [kind, address] = firstWord(piece);
+    // A frame of the same site has no document here, but the person copies from it too.
+    if (kind === ".copied") this.current?.hear(piece);
     // The relay begins with this. Anything else comes from a document that was left a moment ago.
     if (kind !== ".hello") return;
     const document = new PageDocument(session, context, JSON.parse(address));

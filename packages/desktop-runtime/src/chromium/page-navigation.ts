@@ -22,6 +22,7 @@ export class PageNavigation implements PageGuard {
   #wanted: string | null = null;
   /** Whether the desktop knows already that the next document is coming. */
   #announced = false;
+  /** Whether the engine's own first page is still in the history. */
   #fresh = true;
 
   constructor(page: EnginePage) {
@@ -30,8 +31,9 @@ export class PageNavigation implements PageGuard {
 
   watch(session: Session): void {
     const main = session.targetId;
-    session.on("Page.frameRequestedNavigation", ({ frameId }) => {
-      if (frameId === main) this.leaving = true;
+    this.#fresh = true;
+    session.on("Page.frameRequestedNavigation", ({ frameId, disposition }) => {
+      if (frameId === main && disposition === "currentTab") this.leaving = true;
     });
     session.on("Page.frameStartedLoading", ({ frameId }) => {
       if (frameId === main) this.loading = true;
@@ -61,6 +63,7 @@ export class PageNavigation implements PageGuard {
     // By the protocol and never by a script: else the first request would lack the "strict" cookies.
     session.request("Page.navigate", [{ url }], (error, answer) => {
       load.answered = true;
+      this.leaving = false;
       if (load.refused) load.resolve();
       else if (error !== null) load.reject(error);
       else if (answer?.errorText !== undefined) load.reject(new Error(`${url} didn't load: ${answer.errorText}`));
@@ -90,6 +93,7 @@ export class PageNavigation implements PageGuard {
   admits({ request, redirectedRequestId }: Protocol.Fetch.RequestPausedEvent): boolean {
     const isWanted = redirectedRequestId === undefined && bareAddress(request.url) === this.#wanted;
     this.#wanted = null;
+    this.#announced = false;
     if (isWanted || !this.#page.emit("navigate", request.url + (request.urlFragment ?? ""))) return true;
     if (redirectedRequestId !== undefined && this.#load !== null) this.#load.refused = true;
     return false;
@@ -124,7 +128,7 @@ export class PageNavigation implements PageGuard {
       this.#load.resolve();
       this.#load = null;
     }
-    // The first page is empty, and nobody wants to go back to it.
+    // It is empty, and nobody wants to go back to it.
     if (this.#fresh && this.url !== "about:blank") {
       this.#fresh = false;
       session.send("Page.resetNavigationHistory").catch(() => {});

@@ -105,6 +105,7 @@ export class EnginePage extends Emitter<PageEvents & OwnEvents> implements Page 
 
   /** Loads an address that isn't the desktop's own idea, if nobody prevents it. */
   follow(url: string): void {
+    this.#navigation.leaving = false;
     if (!this.emit("navigate", url)) this.load(url).catch(() => {}); // The person sees what went wrong.
   }
 
@@ -112,8 +113,9 @@ export class EnginePage extends Emitter<PageEvents & OwnEvents> implements Page 
     this.go("reload");
   }
 
+  /** Nothing when there is no page that could go anywhere. */
   go(where: "back" | "forward" | "reload"): void {
-    this.session.then((session) => this.#navigation.go(session, where)).catch(() => {}); // There is no page that could go anywhere.
+    this.session.then((session) => this.#navigation.go(session, where)).catch(() => {});
   }
 
   send(channel: string, value?: unknown): void {
@@ -159,6 +161,7 @@ export class EnginePage extends Emitter<PageEvents & OwnEvents> implements Page 
     });
     session.on("Page.javascriptDialogOpening", async (dialog) => {
       let accept: boolean;
+      // The relay raises this one, so that the close button asks. It comes as well when the page goes elsewhere.
       if (dialog.type === "beforeunload") accept = this.#navigation.leaving || !this.emit("closeRequest");
       // In a real window, Chromium asks the person itself.
       else if (!engine.process.options.headless) return;

@@ -7,6 +7,7 @@ if (self === top) {
   askForMedia();
   askForPosition();
   askForNotifications();
+  askForCopies();
 }
 
 /** Done when the desktop has decided. The real call then succeeds, or the engine refuses it. */
@@ -64,5 +65,18 @@ function askForNotifications(): void {
   Notification.requestPermission = async (answer) => {
     await decided("notifications");
     return requestPermission.call(Notification, answer);
+  };
+}
+
+function askForCopies(): void {
+  if (typeof Clipboard === "undefined") return;
+  const { write, writeText } = Clipboard.prototype;
+  Clipboard.prototype.write = async function (data) {
+    await decided("clipboard-sanitized-write");
+    return write.call(this, data);
+  };
+  Clipboard.prototype.writeText = async function (data) {
+    await decided("clipboard-sanitized-write");
+    return writeText.call(this, data);
   };
 }

@@ -60,3 +60,16 @@ test("a wish for sound and picture names both, and a policy that fails refuses",
   );
   assert.equal(asked[0]?.page, page);
 });
+
+test("a page copies if the desktop allows it", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const copy = `navigator.clipboard.writeText("text").then(() => "copied", ({ name }) => name)`;
+  for (const [allowed, outcome] of [
+    [false, "NotAllowedError"],
+    [true, "copied"],
+  ] as const) {
+    const request = ({ permission }: PermissionAsk) => allowed && permission === "clipboard-sanitized-write";
+    page.partition.setPermissions({ check: () => false, request });
+    assert.equal(await run(page, copy), outcome);
+  }
+});

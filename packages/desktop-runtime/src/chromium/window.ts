@@ -164,18 +164,19 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
   }
 
   async #check(): Promise<void> {
-    if (!this.visible || this.destroyed) return;
-    const before = this.#bounds;
+    if (this.destroyed || (!this.visible && this.minimized)) return;
     const reading = await readBounds(await this.page.session);
     const isSettled = isSame(reading, this.#reading);
     this.#reading = reading;
-    if (!isSettled || isSame(reading, before)) return;
+    if (!isSettled || isSame(reading, this.#bounds)) return;
+    const { minimized, maximized, fullScreen } = this;
     this.#bounds = reading;
     const { left: x = 0, top: y = 0, width = 0, height = 0, windowState } = reading;
     if (windowState === "normal") this.#normal = { x, y, width, height };
-    if ((windowState === "maximized") !== (before.windowState === "maximized")) this.emit("maximizedChange");
-    if ((windowState === "fullscreen") !== (before.windowState === "fullscreen")) this.emit("fullScreenChange");
-    this.emit("boundsChange");
+    if (maximized !== this.maximized) this.emit("maximizedChange");
+    if (fullScreen !== this.fullScreen) this.emit("fullScreenChange");
+    if (minimized !== this.minimized) this.emit("lookChange");
+    else this.emit("boundsChange");
     await this.#keepMinimum(reading);
   }
 

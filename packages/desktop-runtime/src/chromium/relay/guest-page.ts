@@ -12,6 +12,8 @@ function reportCopies(): void {
   for (const type of ["copy", "cut"] as const) {
     // After the page's own listeners, which may put something else into the event.
     addEventListener(type, (event) => {
+      // A script may raise one too, without anybody's wish to copy.
+      if (!event.isTrusted) return;
       const own = event.clipboardData;
       const text = event.defaultPrevented ? (own?.getData("text/plain") ?? "") : selectedText();
       const html = event.defaultPrevented ? (own?.getData("text/html") ?? "") : selectedHtml();

@@ -1,0 +1,175 @@
+import assert from "node:assert/strict";
+import { join } from "node:path";
+import { text } from "node:stream/consumers";
+import { after, before, describe, test } from "node:test";
+import type { BrowserContextResult, BrowserInspectResult } from "@quillmoor/browser-cdp/observe";
+import { arrival, becomes, press, realRuntime, run } from "@quillmoor/desktop-runtime/chromium/real-runtime.fixture";
+import type { Page } from "@quillmoor/desktop-runtime/contract/page";
+import { type PageServer, servePages } from "@quillmoor/desktop-runtime/testing/serve-pages";
+import { browserMetadataKeys } from "@quillmoor/workbench-runtime/browser-metadata-keys";
+import { desktopBridgeScript } from "../bridge/bridge-script.ts";
+import { DesktopState } from "../desktop-state.ts";
+import { openFilePrivateStorage } from "../storage/private-storage.ts";
+import type { BrowserAutomationReply } from "./automation-requests.ts";
+import { installBrowserGuests } from "./browser-guests.ts";
+import { registerBrowserRequests } from "./browser-requests.ts";
+import { createSitePermissions } from "./site-permissions.ts";
+
+const real = realRuntime();
+
+let site: PageServer;
+let page: Page;
+/** What a shop has got. It takes orders in a frame of another site. */
+const orders: string[] = [];
+
+describe("the browser in a real engine", () => {
+  before(async () => {
+    site = await servePages({
+      "/workbench": `<!doctype html><body style="margin: 0">`,
+      "/shop": (_, response) => {
+        response.setHeader("set-cookie", "basket=1; max-age=1000");
+        response.end(
+          `<!doctype html><title>Shop</title><h1>Shop</h1><iframe src="${site.url("/order", "b.localhost")}">`,
+        );
+      },
+      "/order": `<!doctype html><form method="post" action="/thanks" target="_top"><input name="name" aria-label="Name">`,
+      "/thanks": async (request, response) => {
+        orders.push(await text(request));
+        response.end("<!doctype html><p>Thank you");
+      },
+    });
+    const { runtime, profile } = real;
+    const desktop = new DesktopState(runtime, { rendererOrigin: new URL(site.url("/")).origin });
+    desktop.browserMetadata = await openFilePrivateStorage(join(profile, "browser-metadata"));
+    desktop.sitePermissions = createSitePermissions(desktop);
+    page = await real.openPage({ after() {} }, site.url("/workbench"), { bridgeScript: desktopBridgeScript(desktop) });
+    desktop.mainPage = page;
+    desktop.mainWindow = page.window;
+    desktop.browserGuests = installBrowserGuests(page, desktop.sitePermissions);
+    registerBrowserRequests(desktop);
+  });
+  after(() => site.close());
+
+  test("an agent orders in a frame of another site, also after a crash and after the tab's data was cleared", async () => {
+    const tab = await openTab("browser-1");
+
+    const order = async (name: string) => {
+      await run(page, `document.querySelector("quillmoor-guest").focus()`);
+      const agent = await connectAgent(tab);
+      await agent.invoke("wait", { text: "Shop", timeoutMs: 10_000 });
+      await agent.invoke("fill", { ...(await agent.find("Name")), value: name });
+      await agent.invoke("press", { key: "Enter" });
+      await arrival(tab, site.url("/thanks", "b.localhost"));
+      assert.equal(await (await connectAgent(tab)).read(), "Thank you");
+    };
+    const returnToShop = async () => {
+      await run(page, `document.querySelector("quillmoor-guest").setAttribute("src", "${site.url("/shop")}")`);
+      await arrival(tab, site.url("/shop"));
+    };
+    await order("Ann");
+
+    await returnToShop();
+    const crashed = new Promise<void>((resolve) => tab.on("rendererGone", resolve));
+    tab.debugger.send("Page.crash").catch(() => {});
+    await crashed;
+    const reloaded = new Promise<void>((resolve) => tab.on("navigationStart", resolve));
+    await run(page, `document.querySelector("quillmoor-guest").dispatchEvent(new Event("guest-reload"))`);
+    await reloaded;
+    await arrival(tab, site.url("/shop"));
+    await order("Bob");
+
+    await returnToShop();
+    const cleared = run(page, `quillmoorDesktop.browser.siteSettings(${tab.id}, "clear-data")`);
+    await becomes(page, `document.querySelector("quillmoor-dialog") !== null`);
+    await press(page, "Tab", "Enter");
+    assert.deepEqual(await cleared, { changed: true });
+    await order("Cem");
+    assert.deepEqual(orders, ["name=Ann", "name=Bob", "name=Cem"]);
+  });
+
+  test("a clean-up leaves a tab that is being reopened its cookies, and takes those of the other closed ones", async () => {
+    const url = site.url("/shop");
+    const ids = ["browser-2", "browser-3"];
+    for (const id of ids) await openTab(id);
+    await run(page, "document.body.replaceChildren()");
+    const retired = JSON.stringify([browserMetadataKeys.retiredStorage, JSON.stringify(ids)]);
+    await run(page, `quillmoorDesktop.browserState.write(...${retired})`);
+    const cleared = run(page, "quillmoorDesktop.browser.clearClosedData()");
+    await becomes(page, `document.querySelector("quillmoor-dialog") !== null`);
+    const reopened = openTab("browser-2");
+    await press(page, "Tab", "Enter");
+    assert.deepEqual(await cleared, { cleared: 1 });
+    await reopened;
+    const kept = await Promise.all(ids.map((id) => real.runtime.partition(partitionName(id)).cookies(url)));
+    assert.deepEqual(
+      kept.map((cookies) => cookies.length),
+      [1, 0],
+    );
+  });
+
+  test("an allow that comes after a reload grants nothing in the page", async () => {
+    const tab = await openTab("browser-4");
+    tab.debugger.attach("1.3");
+    const status = `navigator.permissions.query({ name: "geolocation" })`;
+    const askAndAllow = async (meanwhile: () => Promise<unknown>) => {
+      await run(tab, "navigator.geolocation.getCurrentPosition(() => {}, () => {})");
+      await becomes(page, `document.querySelector("quillmoor-dialog") !== null`);
+      await meanwhile();
+      await press(page, "Tab", "Enter");
+      await becomes(page, `document.querySelector("quillmoor-dialog") === null`);
+    };
+    await askAndAllow(async () => {
+      const reloaded = new Promise<void>((resolve) => tab.on("navigationStart", resolve));
+      tab.reload();
+      await reloaded;
+      await arrival(tab, site.url("/shop"));
+    });
+    assert.equal(await run(tab, `${status}.then(({ state }) => state)`), "prompt");
+    await askAndAllow(async () => {});
+    await run(
+      tab,
+      `${status}.then((status) => status.state === "granted" || new Promise((granted) => (status.onchange = granted)))`,
+    );
+  });
+});
+
+const partitionName = (storageId: string) => `persist:quillmoor-browser:${storageId}`;
+
+/** Opens a tab that shows the shop, and closes the one before. */
+async function openTab(storageId: string): Promise<Page> {
+  const url = site.url("/shop");
+  const attached = new Promise<Page>((resolve) => page.on("guestAttached", resolve));
+  const show = `{
+    const guest = document.createElement("quillmoor-guest");
+    guest.setAttribute("partition", "${partitionName(storageId)}");
+    guest.setAttribute("src", "${url}");
+    guest.style = "display: block; width: 400px; height: 300px";
+    document.body.replaceChildren(guest);
+  } 0`;
+  await run(page, show);
+  const tab = await attached;
+  await arrival(tab, url);
+  return tab;
+}
+
+/** An agent behind the workbench page. Each of its requests must succeed. */
+async function connectAgent(tab: Page) {
+  const ask = async <Value>(member: string, ...args: unknown[]): Promise<Value> => {
+    const call = `quillmoorDesktop.browser.${member}Automation(...${JSON.stringify([tab.id, ...args])})`;
+    const reply = (await run(page, call)) as BrowserAutomationReply;
+    assert.ok(reply.ok, JSON.stringify(reply));
+    return reply.value as Value;
+  };
+  const { lease } = await ask<{ lease: string }>("connect");
+  const invoke = <Value = void>(method: string, input: object = {}) =>
+    ask<Value>("invoke", lease, crypto.randomUUID(), method, input);
+  return {
+    invoke,
+    read: async () => (await invoke<BrowserContextResult>("readContext")).content,
+    find: async (name: string) => {
+      const { elements, revision } = await invoke<BrowserInspectResult>("inspect");
+      const { ref } = elements.find((element) => element.name === name)!;
+      return { ref, expectedRevision: revision };
+    },
+  };
+}

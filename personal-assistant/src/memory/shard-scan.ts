@@ -98,17 +98,21 @@ function sharedKey({ agentId, scope, projectId, key }: MemoryFactRow): string {
 }
 
 function originReader(reader: ScanReader, shard: string): (contentId: string) => MemoryOrigin {
-  const [isExplicit, isSynthesized] = (["explicit", "synthesized"] as const).map((origin) => {
-    const folder = markerFolder(shard, origin);
-    const marker = reader.files.markers(folder);
-    return (name: string) => reader.keep(`${folder}/${name}`, marker(name)) !== null;
-  });
+  const isExplicit = markerReader(reader, markerFolder(shard, "explicit"));
+  const isSynthesized = markerReader(reader, markerFolder(shard, "synthesized"));
   return (contentId) => {
-    const name = markerName(contentId);
     // Both are looked up in every case, since a scan's images tell whether memory has changed.
-    const [explicit, synthesized] = [isExplicit!(name), isSynthesized!(name)];
+    const [explicit, synthesized] = [isExplicit(contentId), isSynthesized(contentId)];
     if (explicit) return "explicit";
     return synthesized ? "automatic" : "legacy";
+  };
+}
+
+function markerReader(reader: ScanReader, folder: string): (contentId: string) => boolean {
+  const marker = reader.files.markers(folder);
+  return (contentId) => {
+    const name = markerName(contentId);
+    return reader.keep(`${folder}/${name}`, marker(name)) !== null;
   };
 }
 

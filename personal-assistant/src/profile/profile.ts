@@ -94,14 +94,14 @@ function resolveProfile(file: Record<string, unknown>): AssistantProfileFile {
   } as unknown as AssistantProfileFile;
 }
 
-function requireLayout({ layout, botBinding: bound, assistantId, owner, ...file }: Record<string, unknown>): void {
-  if (layout !== undefined && layout !== "bot-v1") throw new Error("Unsupported profile layout");
-  if (layout === undefined) {
-    if (bound !== undefined) throw new Error("Bot binding requires bot-v1 layout");
+function requireLayout(file: Record<string, unknown>): void {
+  if (file.layout === undefined) {
+    if (file.botBinding !== undefined) throw new Error("Bot binding requires bot-v1 layout");
     return;
   }
-  const binding = botBinding(bound);
-  const isBound = assistantId === binding.botId && owner === canonicalJson([binding.owner.kind, binding.owner.id]);
+  if (file.layout !== "bot-v1") throw new Error("Unsupported profile layout");
+  const { botId, owner } = botBinding(file.botBinding);
+  const isBound = file.assistantId === botId && file.owner === canonicalJson([owner.kind, owner.id]);
   if (!isBound || file.memoryRoot !== undefined || file.memoryDefaultScope !== "agent") {
     throw new Error("Bot profile binding or memory scope differs");
   }
@@ -133,10 +133,10 @@ function resolveWorkspace(value: unknown): string {
 
 function prepareFolders(path: string, { layout }: AssistantProfileFile): void {
   chmodSync(path, 0o700);
-  const isBot = layout === "bot-v1";
-  for (const name of isBot ? [...FOLDERS, ...BOT_FOLDERS] : FOLDERS) makeRealFolder(join(path, name));
-  const databaseFiles = isBot ? DATABASE_FILES : [];
-  for (const name of databaseFiles) {
+  for (const name of FOLDERS) makeRealFolder(join(path, name));
+  if (layout === undefined) return;
+  for (const name of BOT_FOLDERS) makeRealFolder(join(path, name));
+  for (const name of DATABASE_FILES) {
     if (lstatSync(join(path, name), { throwIfNoEntry: false })?.isSymbolicLink()) {
       throw new Error("Bot database cannot be a symlink");
     }

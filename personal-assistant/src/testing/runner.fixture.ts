@@ -6,15 +6,11 @@ import { newFact, TestRunner } from "./test-runner.ts";
 
 const [directory, point] = process.argv.slice(2) as [string, string | undefined];
 
-function die(): void {
-  process.kill(process.pid, "SIGKILL");
-}
-
 function dieAt(name: string): void {
-  if (point === name) die();
+  if (point === name) process.kill(process.pid, "SIGKILL");
 }
 
-/** Renames are where a change comes into being: the lock, the journal and each file. */
+// The lock, the journal and each file come into being with a rename.
 const rename = fs.renameSync;
 fs.renameSync = (from, to) => {
   const target = String(to);
@@ -27,6 +23,7 @@ fs.renameSync = (from, to) => {
 };
 syncBuiltinESMExports();
 
+const moved = { profile: "log", log: "profile" } as const;
 const runner = new TestRunner(loadProfile(directory), {
   markCommit: () => dieAt("with the journal"),
   fault: (label) => dieAt(label === "memory-files-before-sql-commit" ? "before the commit" : "after the commit"),
@@ -39,9 +36,7 @@ for (let turn = 1; ; turn += 1) {
     const known = rows.filter(({ deleted }) => !deleted);
     return [
       ...known.slice(0, -9).map((fact) => ({ ...fact, value: "", deleted: 1 as const })),
-      ...known
-        .slice(-9)
-        .map((fact) => ({ ...fact, kind: fact.kind === "log" ? ("profile" as const) : ("log" as const) })),
+      ...known.slice(-9).map((fact) => ({ ...fact, kind: moved[fact.kind] })),
       newFact(`seen-${name}`, `Saw ${name}`),
     ];
   });

@@ -1,4 +1,4 @@
-import { asFailure, failure } from "@quillmoor/browser-cdp/automation-errors";
+import { asFailure, type BrowserAutomationError, failure } from "@quillmoor/browser-cdp/automation-errors";
 import { isAutomationMethod } from "@quillmoor/browser-cdp/requests";
 import { isRecord, isWholeNumber } from "@quillmoor/encoding/value-rules";
 import { register } from "../bridge/channels.ts";
@@ -8,15 +8,7 @@ import type { GuestAutomation } from "./guest-automation.ts";
 /** A failure too: the workbench page gets a record in any case, and tells by it what may have happened. */
 export type BrowserAutomationReply =
   | { readonly ok: true; readonly value?: unknown }
-  | {
-      readonly ok: false;
-      readonly error: {
-        readonly code: string;
-        readonly message: string;
-        readonly retryable: false;
-        readonly outcome: "not-dispatched" | "unknown";
-      };
-    };
+  | { readonly ok: false; readonly error: Pick<BrowserAutomationError, "code" | "message" | "retryable" | "outcome"> };
 
 /** The way of the workbench page, and of the agents behind it, into the pages of its browser. */
 export function registerAutomationRequests(desktop: DesktopState): void {
@@ -38,11 +30,12 @@ export function registerAutomationRequests(desktop: DesktopState): void {
   register(desktop, "quillmoor:browser-automation-invoke", (_caller, guestId, lease, requestId, method, input) =>
     reply(() => {
       const automation = automationOf(guestId);
-      const names = [requireLease(lease), requireRequestId(requestId)] as const;
+      const client = requireLease(lease);
+      const request = requireRequestId(requestId);
       if (!isAutomationMethod(method) || !isRecord(input)) {
         throw failure("INVALID_ARGUMENT", "Invalid browser automation request");
       }
-      return automation.invoke(...names, method, input);
+      return automation.invoke(client, request, method, input);
     }),
   );
 }

@@ -1,4 +1,5 @@
 import type { Partition } from "@quillmoor/desktop-runtime/contract/partition";
+import type { Question } from "@quillmoor/desktop-runtime/contract/runtime";
 import { isRecord } from "@quillmoor/encoding/value-rules";
 import { browserMetadataKeys } from "@quillmoor/workbench-runtime/browser-metadata-keys";
 import { refusal } from "../bridge/channels.ts";
@@ -10,24 +11,11 @@ import { browserPartition } from "./partitions.ts";
 export async function clearClosedTabs(desktop: DesktopState): Promise<{ cleared: number }> {
   const { runtime, mainWindow } = desktop;
   if (mainWindow === null) throw refusal("quillmoor:browser-clear-closed-data");
-  const partitionOf = (storageId: unknown): Partition | null => {
-    const name = browserPartition(storageId);
-    return name === null ? null : runtime.partition(name);
-  };
-  const openPartitions = () => {
-    const stored = openStorageIds(desktop).map(partitionOf);
-    return new Set([...stored, ...(desktop.browserGuests?.pages ?? []).map((guest) => guest.partition)]);
-  };
-
-  const open = openPartitions();
-  const closed = new Set(
-    retiredStorageIds(desktop)
-      .map(partitionOf)
-      .filter((partition) => partition !== null)
-      .filter((partition) => !open.has(partition)),
-  );
-  const question = {
-    kind: "warning" as const,
+  const open = openPartitions(desktop);
+  const retired = partitionsOf(desktop, retiredStorageIds(desktop));
+  const closed = new Set(retired.filter((partition) => !open.includes(partition)));
+  const question: Question = {
+    kind: "warning",
     message: `清理 ${closed.size} 个已关闭标签的网站数据？`,
     detail: "将删除这些标签留下的 Cookie、缓存和网站存储，不影响当前打开的标签。",
     buttons: ["取消", "清理"],
@@ -38,16 +26,28 @@ export async function clearClosedTabs(desktop: DesktopState): Promise<{ cleared:
 
   let cleared = 0;
   for (const partition of closed) {
-    if (!openPartitions().has(partition)) {
+    if (!openPartitions(desktop).includes(partition)) {
       desktop.sitePermissions!.clearPartition(partition.storagePath);
       await partition.clear();
       cleared++;
     }
-    // At once, from the list as it is now: whatever is closed from here on leaves new data behind.
-    const left = retiredStorageIds(desktop).filter((storageId) => partitionOf(storageId) !== partition);
+    // At once, from the list as it is now: a tab that is closed from here on leaves new data behind.
+    const left = retiredStorageIds(desktop).filter((id) => !partitionsOf(desktop, [id]).includes(partition));
     writeBrowserMetadata(desktop.browserMetadata!, browserMetadataKeys.retiredStorage, JSON.stringify(left));
   }
   return { cleared };
+}
+
+/** Those that the page has written down, which may be out of date, and those of the tabs that are there. */
+function openPartitions(desktop: DesktopState): Partition[] {
+  const shown = desktop.browserGuests?.pages ?? [];
+  return [...partitionsOf(desktop, openStorageIds(desktop)), ...shown.map(({ partition }) => partition)];
+}
+
+/** To be compared instead of storage ids, which can be written in two ways. */
+function partitionsOf({ runtime }: DesktopState, storageIds: unknown[]): Partition[] {
+  const names = storageIds.map(browserPartition).filter((name) => name !== null);
+  return names.map((name) => runtime.partition(name));
 }
 
 function openStorageIds({ browserMetadata }: DesktopState): unknown[] {

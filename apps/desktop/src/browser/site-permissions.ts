@@ -1,3 +1,4 @@
+import type { Question } from "@quillmoor/desktop-runtime/contract/runtime";
 import type { DesktopState } from "../desktop-state.ts";
 import { readBrowserEntry } from "./browser-metadata.ts";
 import { BrowserPermissionPolicy, type PermissionPromptResult } from "./browser-permission-policy.ts";
@@ -21,7 +22,7 @@ async function askPerson(
   kind: BrowserPermissionKind,
 ): Promise<PermissionPromptResult> {
   if (mainWindow === null || mainWindow.destroyed) return { allow: false, remember: false };
-  const question = {
+  const question: Question = {
     kind: "question",
     message: `${origin} 请求使用${PERMISSION_LABELS[kind]}`,
     detail: "只授权给当前网站。可从浏览器的“网站权限”入口撤销。",
@@ -29,7 +30,7 @@ async function askPerson(
     defaultButton: 0,
     cancelButton: 0,
     checkbox: "记住此网站的选择",
-  } as const;
-  const { response, checkboxChecked } = await runtime.ask({ ...question, buttons: [...question.buttons] }, mainWindow);
+  };
+  const { response, checkboxChecked } = await runtime.ask(question, mainWindow);
   return { allow: response === 1, remember: checkboxChecked };
 }

@@ -29,11 +29,13 @@ export const mathInlineTokenizer: TokenizerExtension = {
   name: "math",
   level: "inline",
   start(source) {
-    return /\\\(/.exec(source)?.index;
+    const opener = source.indexOf("\\(");
+    return opener === -1 ? undefined : opener;
   },
   tokenizer(source) {
-    const formula = /^\\\([^\n]*?\\\)/.exec(source);
-    return formula ? mathToken(formula[0], false) : undefined;
+    const closer = source.startsWith("\\(") ? source.indexOf("\\)", 2) : -1;
+    const raw = source.slice(0, closer + 2);
+    return closer === -1 || raw.includes("\n") ? undefined : mathToken(raw, false);
   },
 };
 

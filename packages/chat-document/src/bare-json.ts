@@ -62,7 +62,7 @@ const CODE_BEHIND = /^[ \t]*[;)]/;
 /** What may be JSON from the first line of a text on. */
 export function candidate(source: string): JsonCandidate | null {
   const start = source.search(PREFIX_END);
-  const opening = OPENING.exec(source.slice(start));
+  const opening = start === -1 ? null : OPENING.exec(source.slice(start));
   const prefix = source.slice(0, start);
   if (opening === null || CODE_BEFORE.test(prefix) || ITEM_OR_HEADING.test(prefix)) return null;
 

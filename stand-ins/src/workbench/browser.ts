@@ -37,6 +37,26 @@ export class Browser {
 
   speak(texts: Texts): void {
     this.#texts = texts;
+    element("web").ariaLabel = texts.browser;
+    element("address").ariaLabel = texts.address;
+    for (const [id, text] of [
+      ["new-tab", texts.newTab],
+      ["back", texts.back],
+      ["forward", texts.forward],
+      ["reload", texts.reload],
+    ] as const) {
+      element(id).ariaLabel = text;
+    }
+    for (const [id, text] of [
+      ["browse", texts.browser],
+      ["site", texts.site],
+      ["permissions", texts.sitePermissions],
+      ["clear-data", texts.clearData],
+      ["clear-closed-data", texts.clearClosedData],
+    ] as const) {
+      setText(element(id), text);
+    }
+    this.#agent.speak(texts);
     this.#show();
   }
 
@@ -115,35 +135,13 @@ export class Browser {
   }
 
   #show(): void {
-    const texts = this.#texts;
     document.body.classList.toggle("browsing", this.#isOpen);
     element("browse").ariaPressed = String(this.#isOpen);
-    for (const tab of this.#tabs) tab.show(texts, tab === this.#selected);
+    for (const tab of this.#tabs) tab.show(this.#texts, tab === this.#selected);
     if (this.#isOpen) this.#selected?.begin(element("guests"));
     const address = element<HTMLInputElement>("address");
     // What the person is writing stays.
     if (document.activeElement !== address) address.value = this.#selected?.address ?? "";
-
-    element("web").ariaLabel = texts.browser;
-    address.ariaLabel = texts.address;
-    for (const [id, text] of [
-      ["new-tab", texts.newTab],
-      ["back", texts.back],
-      ["forward", texts.forward],
-      ["reload", texts.reload],
-    ] as const) {
-      element(id).ariaLabel = text;
-    }
-    for (const [id, text] of [
-      ["browse", texts.browser],
-      ["site", texts.site],
-      ["permissions", texts.sitePermissions],
-      ["clear-data", texts.clearData],
-      ["clear-closed-data", texts.clearClosedData],
-    ] as const) {
-      setText(element(id), text);
-    }
-    this.#agent.speak(texts);
   }
 }
 

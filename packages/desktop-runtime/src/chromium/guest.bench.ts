@@ -69,8 +69,8 @@ await target.send(
 /** Both go on drawing for the whole time, so that each is measured beside the other. */
 let guestDrawn = () => {};
 let plainDrawn = () => {};
-document!.on("told", (kind) => {
-  if (kind === "guest-drawn") guestDrawn();
+document!.on("guest", (tiding) => {
+  if (tiding.includes(" drawn ")) guestDrawn();
 });
 source.onEvent = async (method, { data, sessionId }) => {
   if (method !== "Page.screencastFrame") return;

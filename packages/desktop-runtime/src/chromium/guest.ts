@@ -40,23 +40,21 @@ export class Guest {
     this.page.on("throttlingChange", () => this.#show());
     this.page.on("loaded", () => this.#describe({ "guest-url": this.page.url() }));
     this.page.on("document", (shown) =>
-      shown.on("told", (kind, rest) => {
-        if (kind === "copied") home.writeClipboard(JSON.parse(rest)).catch(ignoreGone);
-      }),
+      shown.on("copied", (item) => void home.writeClipboard(JSON.parse(item)).catch(ignoreGone)),
     );
     this.#describe({ "guest-id": String(this.page.id) });
   }
 
   /** What the relay tells of the guest's element. */
-  hear(kind: string, value: unknown): void {
-    if (kind === "guest-input") this.#input(value as GuestInput);
-    else if (kind === "guest-drawn") this.#acknowledge();
-    else if (kind === "guest-focus") this.#focus(value as boolean);
-    else if (kind === "guest-go") this.page.go(value as "back" | "forward" | "reload");
-    else if (kind === "guest-look") {
+  hear(what: string, value: unknown): void {
+    if (what === "input") this.#input(value as GuestInput);
+    else if (what === "drawn") this.#acknowledge();
+    else if (what === "focus") this.#focus(value as boolean);
+    else if (what === "go") this.page.go(value as "back" | "forward" | "reload");
+    else if (what === "look") {
       this.#look = value as GuestLook;
       this.#show();
-    } else if (kind === "guest-src") {
+    } else if (what === "src") {
       this.page.follow((value as string) || "about:blank");
     }
   }

@@ -97,6 +97,22 @@ test("the person's clipboard has what a page puts in the place of its selection"
   } while (!(await run(guest, `document.querySelector("input").value.endsWith("own")`)));
 });
 
+test("a guest stays when its element moves, and an element that comes back shows a new one", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/form"));
+  const away = `globalThis.element ??= document.querySelector("quillmoor-guest"); element.remove();`;
+  await run(page, `${away} document.body.append(element); 0`);
+  assert.equal(await run(guest, "1 + 1"), 2);
+  assert.equal(guest.destroyed, false);
+
+  const gone = new Promise<void>((resolve) => guest.on("destroyed", resolve));
+  await run(page, `${away} 0`);
+  await gone;
+  const another = new Promise<Page>((resolve) => page.on("guestAttached", resolve));
+  await run(page, "document.body.append(element); 0");
+  await arrival(await another, site.url("/form"));
+});
+
 test("guests are drawn side by side, and one that nobody sees draws nothing until an agent needs it", async (t) => {
   const page = await real.openPage(t, site.url("/"));
   const hidden = await show(page, site.url("/red"));

@@ -16,13 +16,13 @@ export function allowGuests(owner: EnginePage, home: GuestHome): void {
       guest.page.load(request.src || "about:blank").catch(() => {}); // The person sees what went wrong.
     };
 
-    document.on("told", (kind, rest) => {
-      if (!kind.startsWith("guest-")) return;
-      const [name, text] = firstWord(rest);
+    document.on("guest", (rest) => {
+      const [name, tiding] = firstWord(rest);
+      const [what, text] = firstWord(tiding);
       const value = JSON.parse(text);
-      if (kind === "guest-new") attach(name, value);
-      else if (kind === "guest-gone") guests.get(name)?.page.close();
-      else guests.get(name)?.hear(kind, value);
+      if (what === "new") attach(name, value);
+      else if (what === "gone") guests.get(name)?.page.close();
+      else guests.get(name)?.hear(what, value);
     });
     document.on("left", () => {
       for (const guest of [...guests.values()]) guest.page.close();

@@ -16,30 +16,33 @@ export function bridgeDocument(page: EnginePage, document: PageDocument, channel
   const caller: Caller = { page, mainFrame: true, frameUrl: document.url };
   const ports = new Map<string, PagePort>();
 
-  document.on("told", (kind, rest) => {
+  document.on("call", (rest) => {
+    const [ids, text] = firstWord(rest);
+    const handedOver = ids
+      .split(",")
+      .filter((id) => id !== "")
+      .map(receivePort);
+    const message = parse(text) as FromPage;
+    if (message[0] === "invoke") void answer(message[1], message[2], message[3]);
+    else channels.post(caller, message[1], message[2], handedOver);
+  });
+  document.on("message", (rest) => {
     const [id, text] = firstWord(rest);
-    if (kind === "call") {
-      const handedOver = id.split(",").filter((each) => each !== "");
-      for (const each of handedOver) ports.set(each, new PagePort(document, each));
-      const message = parse(text) as FromPage;
-      if (message[0] === "invoke") void answer(message[1], message[2], message[3]);
-      else
-        channels.post(
-          caller,
-          message[1],
-          message[2],
-          handedOver.map((each) => ports.get(each)!),
-        );
-    } else if (kind === "message") {
-      ports.get(id)?.hear(text);
-    } else if (kind === "closed") {
-      ports.get(id)?.end();
-      ports.delete(id);
-    }
+    ports.get(id)?.hear(text);
+  });
+  document.on("closed", (id) => {
+    ports.get(id)?.end();
+    ports.delete(id);
   });
   document.on("left", () => {
     for (const port of ports.values()) port.end();
   });
+
+  function receivePort(id: string): PagePort {
+    const port = new PagePort(document, id);
+    ports.set(id, port);
+    return port;
+  }
 
   async function answer(id: number, channel: string, args: unknown[]): Promise<void> {
     let reply: string;

@@ -15,8 +15,24 @@ const COMMAND_LENGTH = 50_000;
 
 let lastRequest = 0;
 
+type Tiding = (rest: string) => void;
+
+/** What the relay tells the desktop, each by its first word. `left` comes from the engine: the document is gone. */
+interface Tidings {
+  look: Tiding;
+  leave: Tiding;
+  permission: Tiding;
+  call: Tiding;
+  message: Tiding;
+  closed: Tiding;
+  answer: Tiding;
+  copied: Tiding;
+  guest: Tiding;
+  left(): void;
+}
+
 /** A document of a page's main frame, as the relay in it tells of it. */
-export class PageDocument extends Emitter<{ told(kind: string, rest: string): void; left(): void }> {
+export class PageDocument extends Emitter<Tidings> {
   readonly context: number;
   /** Where it stood when it began: a late message is judged by the document that sent it. */
   readonly url: string;
@@ -46,9 +62,9 @@ export class PageDocument extends Emitter<{ told(kind: string, rest: string): vo
     const { promise, resolve } = Promise.withResolvers<unknown>();
     const offs = [
       this.on("left", () => resolve(null)),
-      this.on("told", (about, rest) => {
+      this.on("answer", (rest) => {
         const [answered, text] = firstWord(rest);
-        if (about === "answer" && answered === id) resolve(JSON.parse(text));
+        if (answered === id) resolve(JSON.parse(text));
       }),
     ];
     this.say(kind, `${id} ${JSON.stringify(value)}`);
@@ -74,7 +90,9 @@ export class PageDocument extends Emitter<{ told(kind: string, rest: string): vo
 
   hear(piece: string): void {
     const message = this.#joiner.join(piece);
-    if (message !== null) this.emit("told", ...firstWord(message));
+    if (message === null) return;
+    const [kind, rest] = firstWord(message);
+    this.emit(kind as keyof Tidings, rest);
   }
 
   #flush(): void {

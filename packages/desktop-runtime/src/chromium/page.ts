@@ -58,9 +58,7 @@ export class EnginePage extends Emitter<PageEvents & OwnEvents> implements Page 
     this.#documents = new PageDocuments({ window: isWindow, bridge: parts.bridge !== null, guest: !isWindow });
     this.#documents.on("document", (document) => {
       answerPermissions(this, document);
-      document.on("told", (kind, rest) => {
-        if (kind === "leave") this.follow(JSON.parse(rest));
-      });
+      document.on("leave", (url) => this.follow(JSON.parse(url)));
       if (parts.bridge !== null) bridgeDocument(this, document, parts.bridge.channels);
       this.emit("document", document);
     });

@@ -83,14 +83,20 @@ export class EnginePartition implements Partition {
     const made = sessionCookie(cookie);
     await this.#setCookies([made]);
     // Also for the engine that comes after one that has crashed.
-    this.#sessionCookies.push(made);
+    const others = this.#sessionCookies.filter(({ name, url }) => name !== made.name || url !== made.url);
+    this.#sessionCookies = [...others, made];
   }
 
   onCookieChange(listener: () => void): Off {
     const release = this.hold();
     let known: string | undefined;
     const check = async () => {
-      const found = JSON.stringify(await readCookies(await this.engine()).catch(() => []));
+      const cookies = await this.engine()
+        .then(readCookies)
+        .catch(() => null);
+      // Without an engine there is no news.
+      if (cookies === null) return;
+      const found = JSON.stringify(cookies);
       if (known !== undefined && known !== found) listener();
       known = found;
     };
@@ -116,9 +122,11 @@ export class EnginePartition implements Partition {
   async clear(): Promise<void> {
     this.clearing = true;
     try {
-      this.#ended = this.end().then(() => rm(this.storagePath, { recursive: true, force: true }));
+      this.#ended = this.end().then(() => {
+        this.#sessionCookies = [];
+        return rm(this.storagePath, { recursive: true, force: true });
+      });
       await this.#ended;
-      this.#sessionCookies = [];
       await Promise.all([...this.#pages].map((page) => page.reopen().catch(() => {})));
     } finally {
       this.clearing = false;

@@ -38,8 +38,7 @@ let permissionScript: string | undefined;
 
 /** Answers the script in the page, which waits with its real call. */
 export function answerPermissions(page: EnginePage, document: PageDocument): void {
-  document.on("told", async (kind, rest) => {
-    if (kind !== "permission") return;
+  document.on("permission", async (rest) => {
     const [id, text] = firstWord(rest);
     const asked = JSON.parse(text) as Asked;
     const allowed = await decide({ page, url: document.url, ...asked });

@@ -17,6 +17,14 @@ export interface RelayOptions {
   guest: boolean;
 }
 
+/** What the person sees of the page. */
+export interface Look {
+  focused: boolean;
+  visible: boolean;
+  width: number;
+  height: number;
+}
+
 declare const quillmoorRelay: RelayOptions;
 
 if (self === top) {
@@ -36,8 +44,11 @@ if (self === top) {
 if (quillmoorRelay.guest) serveAsGuest();
 
 function reportLook(): void {
-  const report = () =>
-    tellDesktop("look", JSON.stringify([document.hasFocus(), !document.hidden, innerWidth, innerHeight]));
+  const report = () => {
+    const size = { width: innerWidth, height: innerHeight };
+    const look: Look = { focused: document.hasFocus(), visible: !document.hidden, ...size };
+    tellDesktop("look", JSON.stringify(look));
+  };
   for (const event of ["focus", "blur", "resize"]) addEventListener(event, report);
   document.addEventListener("visibilitychange", report);
   report();

@@ -4,6 +4,7 @@ import { Emitter } from "../emitter.ts";
 import { EnginePage, type PageParts } from "./page.ts";
 import type { Session } from "./pipe-client.ts";
 import type { Menu } from "./relay/dialogs.ts";
+import type { Look } from "./relay.page.ts";
 import { type Bounds, readBounds, setBounds } from "./window-bounds.ts";
 
 export interface WindowParts extends Omit<PageParts, "window" | "ask"> {
@@ -44,11 +45,7 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
     this.page.on("loaded", () => this.#change(touch));
     this.page.on("closeRequest", () => this.emit("closeRequest"));
     this.page.on("destroyed", () => this.#end());
-    this.page.on("document", (document) =>
-      document.on("told", (kind, rest) => {
-        if (kind === "look") this.#look(...(JSON.parse(rest) as [boolean, boolean, number, number]));
-      }),
-    );
+    this.page.on("document", (document) => document.on("look", (look) => this.#look(JSON.parse(look))));
     this.#timer = setInterval(() => void this.#check().catch(ignoreGone), CHECK_MS);
   }
 
@@ -153,7 +150,7 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
     session.on("ended", () => offs.forEach((off) => void off()));
   }
 
-  #look(focused: boolean, visible: boolean, width: number, height: number): void {
+  #look({ focused, visible, width, height }: Look): void {
     this.#content = { width, height };
     if (focused === this.focused && visible === this.visible) return;
     const blurred = this.focused && !focused;

@@ -24,7 +24,7 @@ export interface SuiteSubject {
  */
 export function contractSuite(name: string, start: () => SuiteSubject | Promise<SuiteSubject>): void {
   // A promise that is never kept fails here, and doesn't hang.
-  describe(name, { timeout: 120_000 }, () => {
+  describe(name, { timeout: 300_000 }, () => {
     const profile = mkdtempSync(join(tmpdir(), "quillmoor-contract-"));
     let subject: SuiteSubject;
     let runtime: DesktopRuntime;

@@ -65,10 +65,12 @@ class GuestView {
   constructor(element: HTMLElement, id: string) {
     this.id = id;
     this.#element = element;
-    const root = element.attachShadow({ mode: "closed", delegatesFocus: true });
+    // An element that was away for a while comes back with its old one.
+    const root = ROOTS.get(element) ?? element.attachShadow({ mode: "closed", delegatesFocus: true });
+    ROOTS.set(element, root);
     root.adoptedStyleSheets = [LOOKS];
-    root.append(this.#canvas, this.#field);
-    this.#tell("guest-new", { partition: element.getAttribute("partition") ?? "", src: this.#src() });
+    root.replaceChildren(this.#canvas, this.#field);
+    this.#tell("new", { partition: element.getAttribute("partition") ?? "", src: this.#src() });
     this.#followElement();
     this.#followInput();
   }
@@ -86,12 +88,12 @@ class GuestView {
     if (this.#canvas.height !== height) this.#canvas.height = height;
     this.#canvas.getContext("2d", { alpha: false })?.drawImage(image, 0, 0);
     image.close();
-    this.#tell("guest-drawn", null);
+    this.#tell("drawn", null);
   }
 
   end(): void {
     this.#ended.abort();
-    this.#tell("guest-gone", null);
+    this.#tell("gone", null);
   }
 
   #src(): string {
@@ -100,7 +102,7 @@ class GuestView {
 
   #followElement(): void {
     const { signal } = this.#ended;
-    const sources = new MutationObserver(() => this.#tell("guest-src", this.#src()));
+    const sources = new MutationObserver(() => this.#tell("src", this.#src()));
     sources.observe(this.#element, { attributeFilter: ["src"] });
 
     let visible = false;
@@ -108,7 +110,7 @@ class GuestView {
       const { clientWidth: width, clientHeight: height } = this.#canvas;
       const shown = visible && !document.hidden && width > 0 && height > 0;
       const look: GuestLook = { width, height, scale: devicePixelRatio, visible: shown };
-      this.#tell("guest-look", look);
+      this.#tell("look", look);
     };
     const sizes = new ResizeObserver(report);
     sizes.observe(this.#canvas);
@@ -123,7 +125,7 @@ class GuestView {
     });
 
     for (const step of ["back", "forward", "reload"]) {
-      this.#element.addEventListener(`guest-${step}`, () => this.#tell("guest-go", step), { signal });
+      this.#element.addEventListener(`guest-${step}`, () => this.#tell("go", step), { signal });
     }
   }
 
@@ -131,7 +133,7 @@ class GuestView {
     const canvas = this.#canvas;
     const field = this.#field;
     const input = (method: GuestInput["method"], params: object) =>
-      this.#tell("guest-input", { method, params } satisfies GuestInput);
+      this.#tell("input", { method, params } satisfies GuestInput);
 
     canvas.addEventListener("pointerdown", ({ pointerId }) => canvas.setPointerCapture(pointerId));
     canvas.addEventListener("mousedown", (event) => {
@@ -175,14 +177,16 @@ class GuestView {
       input("Input.insertText", { text: data });
       field.value = "";
     });
-    field.addEventListener("focus", () => this.#tell("guest-focus", true));
-    field.addEventListener("blur", () => this.#tell("guest-focus", false));
+    field.addEventListener("focus", () => this.#tell("focus", true));
+    field.addEventListener("blur", () => this.#tell("focus", false));
   }
 
-  #tell(kind: string, value: unknown): void {
-    tellDesktop(kind, `${this.id} ${JSON.stringify(value)}`);
+  #tell(what: string, value: unknown): void {
+    tellDesktop("guest", `${this.id} ${what} ${JSON.stringify(value)}`);
   }
 }
+
+const ROOTS = new WeakMap<Element, ShadowRoot>();
 
 const LOOKS = new CSSStyleSheet();
 LOOKS.replaceSync(`

@@ -53,19 +53,17 @@ test("a lock has one holder, who gives it up once", (context) => {
 
 test("a holder in this process isn't waited for, and one in another for a quarter of a second", (context) => {
   const root = newRoot(context);
+  const sleep = context.mock.method(Atomics, "wait");
   const mine = new RootLock(root);
   mine.acquire();
-  assert.ok(timeOf(() => assert.throws(() => new RootLock(root).acquire(), BUSY)) < 200);
+  assert.throws(() => new RootLock(root).acquire(), BUSY);
+  assert.equal(sleep.mock.callCount(), 0);
   mine.release();
   writeLock(root, ownedBy(process.ppid));
-  assert.ok(timeOf(() => assert.throws(() => new RootLock(root).acquire(), BUSY)) >= 250);
-});
-
-function timeOf(action: () => void): number {
   const start = performance.now();
-  action();
-  return performance.now() - start;
-}
+  assert.throws(() => new RootLock(root).acquire(), BUSY);
+  assert.ok(performance.now() - start >= 250 && sleep.mock.callCount() > 0);
+});
 
 const beforeThisProcess = new Date(Date.now() - process.uptime() * 1000 - 1000);
 

@@ -30,6 +30,7 @@ export async function openRemoteWindow(
   if (main) bindMainWindow(desktop, window, placement);
   openNewWindowsOutside(desktop, window);
   window.page.on("navigate", (url) => !/^https?:\/\//.test(url));
-  await loadFirstPage(window, origin);
+  const isShown = await loadFirstPage(window, origin);
   if (main) desktop.mainWindowFrameBinding?.settled();
+  else if (!isShown) throw new Error("The window was closed before the server's page was there");
 }

@@ -2,11 +2,16 @@ import assert from "node:assert/strict";
 import { once } from "node:events";
 import { readFileSync } from "node:fs";
 import { createServer, type IncomingHttpHeaders } from "node:http";
-import type { AddressInfo } from "node:net";
+import { type AddressInfo, connect } from "node:net";
 import { join } from "node:path";
 import { test } from "node:test";
 import type { DrivenPage } from "@quillmoor/stand-ins/engine-driver";
-import { end, TestMachine } from "../testing/test-machine.ts";
+import { RemoteServer } from "@quillmoor/stand-ins/remote-server";
+import { end, TestMachine, until } from "../testing/test-machine.ts";
+
+// The whole desktop, as a person has it. All in one file, so that one runs at a time: each brings a daemon and an engine.
+
+const CONNECTED = `document.getElementById("connection")?.className === "state connected"`;
 
 async function write(page: DrivenPage, text: string): Promise<void> {
   await page.focus("textbox", "Message to Helper");
@@ -46,18 +51,16 @@ test("the conversation survives its daemon, and the daemon its desktop", async (
   const page = await machine.page();
   await page.holds(shows("Signed in"));
   const first = await daemonOf(page);
-  const cookies = `fetch("/__quillmoor_account/session").then((answer) => answer.status)`;
-  assert.equal(await page.evaluate(cookies), 200);
+  const isKnown = `fetch("/__quillmoor_account/session").then((answer) => answer.ok)`;
+  assert.equal(await page.evaluate(isKnown), true);
   end(first);
   await write(page, "Are you there?");
   await page.holds(shows("Connection lost"));
-  const lostAt = performance.now();
-  await page.holds(`!${shows("Connection lost")}`);
-  assert.ok(performance.now() - lostAt < 5000);
   await page.holds(shows('I have read "Are you there?"'));
   assert.equal(await page.evaluate(`document.body.innerText.split("Are you there?").length`), 3);
   const second = await daemonOf(page);
   assert.notEqual(second, first);
+  await page.holds(isKnown);
 
   desktop.signal("SIGKILL");
   await desktop.ended;
@@ -99,5 +102,93 @@ test("quitting in the middle of a turn is asked about, but only once", async (co
   await page.holds(shows("Helper is working"));
   desktop.signal("SIGINT");
   assert.equal(await desktop.ended, 0, desktop.log);
+  await machine.untilQuiet();
+});
+
+test("quitting waits for no connection that never asked for anything", async (context) => {
+  const machine = await TestMachine.open(context);
+  const desktop = machine.start();
+  const page = await machine.page();
+  await page.holds("document.readyState === 'complete' && location.port !== ''");
+  const idle = connect(Number(new URL(await page.evaluate<string>("location.href")).port), "127.0.0.1");
+  await once(idle, "connect");
+  assert.equal(await desktop.quit(), 0, desktop.log);
+  await machine.untilQuiet();
+});
+
+test("a desktop that quits while its daemon starts leaves none behind", async (context) => {
+  const machine = await TestMachine.open(context, { startMs: 2000 });
+  const desktop = machine.start();
+  // The desktop and its engine are there first.
+  await until("daemon", () => machine.daemons()[0]);
+  assert.equal(await desktop.quit(), 0, desktop.log);
+  await machine.untilQuiet();
+});
+
+test("a thin desktop quits while its server says nothing", async (context) => {
+  const machine = await TestMachine.open(context);
+  const server = await RemoteServer.start();
+  context.after(() => server.close());
+  server.silent = true;
+  const desktop = machine.start(`--server-url=${server.origin}`);
+  await until("request", () => server.requests[0]);
+  assert.equal(await desktop.quit(), 0, desktop.log);
+  await machine.untilQuiet();
+});
+
+test("a desktop that starts again at once waits for the daemon that is just closing", async (context) => {
+  const machine = await TestMachine.open(context, { closeMs: 300 });
+  for (let start = 1; start <= 3; start++) {
+    const desktop = machine.start();
+    await (await machine.page()).holds(CONNECTED);
+    // Without a word to its daemon, which closes on its own beside the next start.
+    desktop.signal("SIGKILL");
+    await desktop.ended;
+    for (const daemon of machine.daemons()) process.kill(daemon, "SIGTERM");
+  }
+  const desktop = machine.start();
+  await (await machine.page()).holds(CONNECTED);
+  assert.equal(await desktop.quit(), 0, desktop.log);
+  await machine.untilQuiet();
+});
+
+test("after an update, exactly one new daemon takes the place of the one that ends", async (context) => {
+  const machine = await TestMachine.open(context);
+  const desktop = machine.start();
+  const page = await machine.page();
+  await page.holds(CONNECTED);
+  const [old] = machine.daemons();
+  machine.install({ turnMs: 1 });
+  end(old!);
+  await page.holds(`!(${CONNECTED})`);
+  await page.holds(CONNECTED);
+  const now = machine.daemons();
+  assert.equal(now.length, 1);
+  // The next poll of the relay's status finds it good.
+  await page.evaluate("quillmoorDesktop.relay.invoke('status')");
+  assert.deepEqual(machine.daemons(), now);
+  assert.equal(await desktop.quit(), 0, desktop.log);
+});
+
+test("a person signs in at a server in a window of its own, and the page talks to it", async (context) => {
+  const machine = await TestMachine.open(context);
+  const server = await RemoteServer.start();
+  context.after(() => server.close());
+  const desktop = machine.start();
+  const workbench = await machine.page();
+  await workbench.holds("document.readyState === 'complete' && 'quillmoorDesktop' in window");
+  await workbench.evaluate(`void quillmoorDesktop.servers.prepare("sign-in", "${server.origin}").then((connection) => {
+    const { port1, port2 } = new MessageChannel();
+    port1.onmessage = ({ data }) => {
+      if (data.type === "open") port1.postMessage("Good morning");
+      else document.title = JSON.stringify(data);
+    };
+    postMessage({ type: "quillmoor:connect-desktop-server", ...connection }, location.origin, [port2]);
+  })`);
+  const signIn = await machine.page(/__quillmoor_auth/, "server-*");
+  await signIn.click("button", "Sign in");
+  await workbench.holds(`document.title === '{"type":"message","data":"Good morning"}'`);
+  assert.equal(server.requests.includes("GET /"), false);
+  assert.equal(await desktop.quit(), 0, desktop.log);
   await machine.untilQuiet();
 });

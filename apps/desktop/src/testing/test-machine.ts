@@ -19,6 +19,8 @@ export class TestMachine {
   readonly #directory: string;
   readonly #environment: NodeJS.ProcessEnv;
   readonly #pages: DrivenPage[] = [];
+  /** The one that was started last. */
+  #desktop: RunningDesktop | undefined;
 
   /** Whatever still runs there after the test is ended. */
   static async open(context: Pick<TestContext, "after">, behaviour?: DaemonBehaviour): Promise<TestMachine> {
@@ -52,9 +54,9 @@ export class TestMachine {
 
   start(...args: string[]): RunningDesktop {
     const program = [join(this.#directory, "desktop.mjs"), `--user-data-dir=${this.profile}`, ...args];
-    return new RunningDesktop(
-      spawn(process.execPath, program, { env: this.#environment, stdio: ["ignore", "pipe", "pipe"] }),
-    );
+    const started = spawn(process.execPath, program, { env: this.#environment, stdio: ["ignore", "pipe", "pipe"] });
+    this.#desktop = new RunningDesktop(started);
+    return this.#desktop;
   }
 
   /** The page of a running desktop: the workbench, or one whose engine and address are given. */
@@ -63,7 +65,7 @@ export class TestMachine {
       const found = globSync(join(this.profile, "engine", engine));
       return found.length > 0 ? found : undefined;
     });
-    const page = await DrivenPage.open(directory!, url);
+    const page = await Promise.race([DrivenPage.open(directory!, url), this.#desktop!.failure()]);
     this.#pages.push(page);
     return page;
   }
@@ -119,6 +121,11 @@ export class RunningDesktop {
   /** Waits for the end of its start. */
   async untilShown(): Promise<void> {
     await until("first page", () => this.log.includes(SHOWN) || undefined);
+  }
+
+  /** Fails when it ends, with what it has said. */
+  async failure(): Promise<never> {
+    throw new Error(`The desktop has ended with code ${await this.ended}:\n${this.log}`);
   }
 
   signal(signal: NodeJS.Signals): void {

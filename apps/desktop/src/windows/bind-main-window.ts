@@ -34,11 +34,14 @@ export function bindMainWindow(desktop: DesktopState, window: AppWindow, placeme
   });
 }
 
-/** Done when the window's first page is there. A window that can't show it is no use to anybody. */
-export async function loadFirstPage(window: AppWindow, url: string): Promise<void> {
+/** True when the window's first page is there, false when somebody has closed the window before. */
+export async function loadFirstPage(window: AppWindow, url: string): Promise<boolean> {
   try {
     await window.page.load(url);
+    return true;
   } catch (error) {
+    if (window.destroyed) return false;
+    // It is no use to anybody, and the next one may do better.
     window.destroy();
     throw error;
   }

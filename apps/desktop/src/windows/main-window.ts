@@ -63,7 +63,7 @@ export async function createMainWindow(desktop: DesktopState): Promise<void> {
     if (desktop.mainPage === page) desktop.mainPage = null;
   });
 
-  await loadFirstPage(window, origin);
+  if (!(await loadFirstPage(window, origin))) return;
   syncMacWindowButtonPosition(window);
   desktop.mainWindowFrameBinding?.settled();
 }

@@ -1,9 +1,10 @@
 import assert from "node:assert/strict";
-import { test } from "node:test";
+import { after, test } from "node:test";
 import { Agent } from "./agent.fixture.ts";
 import { realPages } from "./real-pages.fixture.ts";
 
 const real = await realPages();
+after(() => real.close());
 
 test("beside a frame that has crashed and one that computes without end, the page is inspected, read and clicked", async () => {
   const good = real.serve(`<button onclick="this.textContent = 'clicked'">Good</button>`, "good.localhost");
@@ -29,4 +30,18 @@ test("beside a frame that has crashed and one that computes without end, the pag
   };
   await within5s(agent.automation.click(await within5s(agent.find("Good"))));
   assert.equal(await within5s(agent.read()), "Hello\nclicked");
+});
+
+test("a page that has crashed loads again with all its frames, and can have another agent", {
+  timeout: 30_000,
+}, async () => {
+  const frame = real.serve("<button>Inside", "a.localhost");
+  const page = await real.open(real.serve(`<iframe src="${frame}"></iframe>`));
+  const agent = await Agent.in(page);
+  await assert.rejects(agent.owner.send("Page.crash"), { code: "PAGE_CLOSED", message: "Browser renderer exited" });
+  assert.equal(agent.owner.retired, true);
+  await page.load(page.url());
+  agent.automation.dispose();
+  await agent.owner.dispose();
+  await (await Agent.in(page)).find("Inside");
 });

@@ -105,5 +105,5 @@ export class CdpTask<Value> {
 }
 
 export function boundedTimeout(milliseconds = 20_000): number {
-  return Number.isFinite(milliseconds) ? Math.min(Math.max(milliseconds, 1), 60_000) : 20_000;
+  return Number.isFinite(milliseconds) ? Math.min(Math.max(Math.ceil(milliseconds), 1), 60_000) : 20_000;
 }

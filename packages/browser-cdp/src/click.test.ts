@@ -1,20 +1,21 @@
 import assert from "node:assert/strict";
-import { describe, test } from "node:test";
+import { after, describe, test } from "node:test";
 import { Agent } from "./agent.fixture.ts";
 import { realPages } from "./real-pages.fixture.ts";
 
 const real = await realPages();
+after(() => real.close());
 const agent = await Agent.in(await real.open(real.serve("")));
 
 const TARGET = `<button onclick="this.textContent = 'clicked'">target</button>`;
 /** A frame of another site with the target at the end. */
-const frame = (style = "", content = `<p style="height: 1000px">${TARGET}`, host = "a.localhost") =>
+const frame = (style = "", content = `<p style="height: 1000px"></p>${TARGET}`, host = "a.localhost") =>
   `<iframe src="${real.serve(content, host)}" style="width: 300px; height: 200px; ${style}"></iframe>`;
 const COVER = `<div onclick="this.textContent = 'cover clicked'" style="position: fixed; inset: 0">`;
 
 describe("a click reaches what a person would reach", () => {
   for (const [why, content] of [
-    ["far down the page", `<p style="height: 5000px">${TARGET}`],
+    ["far down the page", `<p style="height: 5000px"></p>${TARGET}`],
     [
       "something larger than the window",
       `<div role="button" onclick="this.textContent = 'clicked'" style="width: 5000px; height: 4000px">target</div>`,

@@ -1,10 +1,12 @@
 import assert from "node:assert/strict";
 import type { IncomingMessage, ServerResponse } from "node:http";
-import { test } from "node:test";
+import { after, test } from "node:test";
 import { Agent } from "./agent.fixture.ts";
+import type { AutomationInvocation } from "./automation.ts";
 import { realPages } from "./real-pages.fixture.ts";
 
 const real = await realPages();
+after(() => real.close());
 const agent = await Agent.in(await real.open(real.serve("")));
 
 /** Counts who comes. */
@@ -32,23 +34,37 @@ test("a form in a frame of another site is filled in and sent once, though its a
   assert.equal(lease.signal.aborted, true);
 });
 
-test("a click that leads to another page while the button is down has succeeded", async () => {
-  const { url, visits } = counted("<p>There");
-  await agent.page.load(real.serve(`<button onmousedown="location = '${url}'">Go</button>`));
-  await agent.automation.click(await agent.find("Go"), agent.lease());
-  await agent.automation.wait({ text: "There", timeoutMs: 5_000 });
-  assert.equal(visits.length, 1);
-});
+for (const [how, act] of [
+  ["button", async (lease: AutomationInvocation) => agent.automation.click(await agent.find("Go"), lease)],
+  ["key", (lease: AutomationInvocation) => agent.automation.press({ key: "Enter" }, lease)],
+] as const) {
+  test(`a ${how} that leads to another page while it is still down has done its work`, async () => {
+    const { url, visits } = counted("<p>There");
+    await agent.page.load(
+      real.serve(`<a href="${url}">Go</a><script>
+        const leave = () => {
+          document.querySelector("a").click();
+          for (const end = Date.now() + 200; Date.now() < end; );
+        };
+        onmousedown = leave;
+        onkeydown = leave;</script>`),
+    );
+    const lease = agent.lease();
+    await act(lease);
+    assert.equal(lease.signal.aborted, true);
+    await agent.automation.wait({ text: "There", timeoutMs: 5_000 });
+    assert.equal(visits.length, 1);
+  });
+}
 
 test("keys and the wheel reach the page", async () => {
   await agent.page.load(
-    real.serve(
-      `<p style="height: 3000px"><input placeholder="Text" autofocus onkeydown="this.value += event.ctrlKey + event.code"></p>`,
-    ),
+    real.serve(`<p style="height: 3000px"><input placeholder="Key"><input placeholder="Place"><script>
+      const [key, place] = document.querySelectorAll("input");
+      onkeydown = (event) => { key.value = event.ctrlKey + event.code; };
+      onscroll = () => { place.value = scrollY; };</script>`),
   );
-  await agent.automation.fill({ ...(await agent.find("Text")), value: "" });
   await agent.automation.press({ key: "Control+k" });
-  assert.match(await agent.read(), /Text: trueKeyK/);
   await agent.automation.scroll({ x: 0, y: 700 });
-  console.log(await agent.owner.send("Page.getLayoutMetrics"));
+  await agent.automation.wait({ text: "Key: trueKeyK\nPlace: 700", timeoutMs: 5_000 });
 });

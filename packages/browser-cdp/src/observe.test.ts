@@ -1,9 +1,10 @@
 import assert from "node:assert/strict";
-import { test } from "node:test";
+import { after, test } from "node:test";
 import { Agent, endOf } from "./agent.fixture.ts";
 import { realPages } from "./real-pages.fixture.ts";
 
 const real = await realPages();
+after(() => real.close());
 const agent = await Agent.in(await real.open(real.serve("")));
 const { automation } = agent;
 

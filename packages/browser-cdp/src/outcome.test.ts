@@ -1,11 +1,12 @@
 import assert from "node:assert/strict";
-import { test } from "node:test";
+import { after, test } from "node:test";
 import { Agent } from "./agent.fixture.ts";
 import type { AutomationInvocation } from "./automation.ts";
 import type { BrowserAutomationError } from "./automation-errors.ts";
 import { realPages } from "./real-pages.fixture.ts";
 
 const real = await realPages();
+after(() => real.close());
 const agent = await Agent.in(await real.open(real.serve("")));
 const { automation } = agent;
 

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { describe, test } from "node:test";
+import { after, describe, test } from "node:test";
 import type { Protocol } from "devtools-protocol";
 import type { ElementMetadata } from "./page/elements.ts";
 import { declaration, type PageFunction } from "./page-functions.ts";
@@ -7,6 +7,7 @@ import { realPages } from "./real-pages.fixture.ts";
 
 const REDACTED = "<browser__redacted_form_control />";
 const real = await realPages();
+after(() => real.close());
 const page = await real.open(real.serve(""));
 page.debugger.attach("1.3");
 const { frameTree } = await send<Protocol.Page.GetFrameTreeResponse>("Page.getFrameTree");

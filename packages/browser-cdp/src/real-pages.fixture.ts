@@ -2,24 +2,18 @@ import { mkdtempSync, rmSync } from "node:fs";
 import type { RequestListener } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { after } from "node:test";
 import type { Page } from "@quillmoor/desktop-runtime/contract/page";
 import { openDesktopRuntime } from "@quillmoor/desktop-runtime/open";
 import { servePages } from "@quillmoor/desktop-runtime/testing/serve-pages";
 import { useTestEngine } from "@quillmoor/desktop-runtime/testing/test-engine";
 
-/** One real engine for all tests of a file. */
+/** A real engine, and pages for it. */
 export async function realPages() {
   await useTestEngine();
   const profile = mkdtempSync(join(tmpdir(), "quillmoor-browser-"));
   const pages: Record<string, string | RequestListener> = {};
   const site = await servePages(pages);
   const runtime = await openDesktopRuntime("quillmoor-browser-test");
-  after(async () => {
-    await runtime.close();
-    await site.close();
-    rmSync(profile, { recursive: true, force: true });
-  });
   await runtime.takeProfile(profile, join(profile, "desktop.sock"));
 
   return {
@@ -40,6 +34,12 @@ export async function realPages() {
       t?.after(() => window.destroy());
       await window.page.load(url);
       return window.page;
+    },
+
+    async close(): Promise<void> {
+      await runtime.close();
+      await site.close();
+      rmSync(profile, { recursive: true, force: true });
     },
   };
 }

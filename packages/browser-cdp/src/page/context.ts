@@ -14,7 +14,7 @@ import {
   textOf,
 } from "./elements.ts";
 import { getter, method, property } from "./members.ts";
-import { contentOf, focusedElement, walk } from "./tree.ts";
+import { eachInside, focusedElement, walk } from "./tree.ts";
 
 /** What an agent reads of a document. */
 export interface PageContext {
@@ -44,45 +44,47 @@ function readBody(limit: number): string {
   const pieces: string[] = [];
   let length = -1;
 
-  /** `inBox` says whether the element around it takes up room. */
-  const read = (node: Node, inBox: boolean): void => {
+  /** `hasRoom` tells whether the element around it takes up any. */
+  const read = (node: Node, hasRoom: () => boolean): void => {
     if (length >= limit) return;
-    const piece = node instanceof Text ? readText(node, inBox) : node instanceof Element ? readElement(node) : "";
+    const piece = node instanceof Text ? readText(node, hasRoom) : node instanceof Element ? readElement(node) : "";
     if (piece === "") return;
     pieces.push(piece);
     length += 1 + piece.length;
   };
 
-  /** The one piece that stands for the element, if it isn't read through what it holds. */
+  /** The piece that stands for the whole element. Without one, what it holds is read. */
   const readElement = (element: Element): string => {
     if (isUnread(element) || isPutAway(element)) return "";
     const style = getComputedStyle(element);
     if (!isShown(style)) return "";
-    const rects = clientRects(element);
-    const hasBox = hasArea(rects);
-    if (!hasBox && !showsContent(element, style, rects)) return "";
-    if (holdsSecret(element)) return hasBox || hasArea(rectsInside(element)) ? REDACTED : "";
-    if (isControl(element)) return hasBox ? `${nameOf(element, true)}: ${property(element, "value")}` : "";
-    for (const node of contentOf(element)) read(node, hasBox);
+    // Only asked where it matters, since it takes half of all the time.
+    let room: boolean | undefined;
+    const hasRoom = () => (room ??= hasArea(clientRects(element)));
+    if (clips(element, style) && !hasRoom()) return "";
+    if (holdsSecret(element)) return hasRoom() || hasArea(rectsInside(element)) ? REDACTED : "";
+    if (isControl(element)) return hasRoom() ? `${nameOf(element, true)}: ${property(element, "value")}` : "";
+    eachInside(element, (node) => read(node, hasRoom));
     return "";
   };
 
   const start = body(document);
-  if (start !== null) read(start, true);
+  if (start !== null) read(start, () => true);
   return pieces.join("\n").slice(0, limit);
 }
 
-/** Text that was scaled or set to nothing takes up no room: nobody sees it. */
-function readText(text: Text, inBox: boolean): string {
+/** Text without any room was scaled or set to nothing, or stands in for a picture that is there: nobody sees it. */
+function readText(text: Text, hasRoom: () => boolean): string {
   const piece = onOneLine(textOf(text));
-  return piece !== "" && (inBox || hasArea(rectsInside(text))) ? piece : "";
+  return piece !== "" && (hasRoom() || hasArea(rectsInside(text))) ? piece : "";
 }
 
-/** Whether an element that takes up no room may hold something that does: whole pages are built in such wrappers. */
-function showsContent(element: Element, { display, overflowX, overflowY }: CSSStyleDeclaration, rects: DOMRectList) {
-  if (display === "contents") return true;
-  if (rects.length === 0) return false;
-  return element === body(document) || (overflowX === "visible" && overflowY === "visible");
+/**
+ * Whether nothing of an element shows outside its box, as in a collapsed panel. Of others, the content shows even if they
+ * take up no room: whole pages are built in such wrappers.
+ */
+function clips(element: Element, { overflow, display }: CSSStyleDeclaration): boolean {
+  return overflow !== "visible" && display !== "contents" && element !== body(document);
 }
 
 function rectsInside(node: Node): DOMRectList {

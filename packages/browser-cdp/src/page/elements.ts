@@ -1,7 +1,7 @@
 /// <reference lib="dom" />
 import { browserControlAttributesAreSensitive } from "@quillmoor/browser-core/sensitive-controls";
 import { getter, method, property } from "./members.ts";
-import { contentOf, isWithinSuch } from "./tree.ts";
+import { eachInside, isWithinSuch } from "./tree.ts";
 
 /** What an agent learns about an element. */
 export interface ElementMetadata {
@@ -85,10 +85,10 @@ export function nameOf(element: Element, byText: boolean): string {
 /** The text inside, without what may be a secret: a name is always shown. */
 function namingText(element: Element): string {
   let text = "";
-  for (const node of contentOf(element)) {
+  eachInside(element, (node) => {
     if (node instanceof Text) text += textOf(node);
     else if (node instanceof Element && !isUnread(node) && !holdsSecret(node)) text += namingText(node);
-  }
+  });
   return text;
 }
 
@@ -135,8 +135,12 @@ export function isShown({ visibility, display, opacity }: CSSStyleDeclaration): 
   return visibility !== "hidden" && display !== "none" && opacity !== "0";
 }
 
-export function hasArea(rects: Iterable<DOMRect>): boolean {
-  for (const { width, height } of rects) if (width > 0 && height > 0) return true;
+export function hasArea(rects: DOMRectList): boolean {
+  // By index: this runs for every element of a page, and an iterator takes twice as long.
+  for (let index = 0; index < rects.length; index++) {
+    const { width, height } = rects[index]!;
+    if (width > 0 && height > 0) return true;
+  }
   return false;
 }
 

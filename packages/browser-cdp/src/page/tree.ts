@@ -10,14 +10,15 @@ const assignedNodes = method(HTMLSlotElement, "assignedNodes");
 const activeInDocument = getter(Document, "activeElement");
 const activeInShadow = getter(ShadowRoot, "activeElement");
 
-function* childrenOf(node: Node): Iterable<Node> {
-  for (let child = firstChild(node); child !== null; child = nextSibling(child)) yield child;
+function eachChild(node: Node, visit: (child: Node) => void): void {
+  for (let child = firstChild(node); child !== null; child = nextSibling(child)) visit(child);
 }
 
-/** What is drawn inside an element: its shadow tree, and in a slot of that what the slot was given. */
-export function contentOf(element: Element): Iterable<Node> {
+/** Visits what is drawn inside an element: its shadow tree, and in a slot of that what the slot was given. */
+export function eachInside(element: Element, visit: (node: Node) => void): void {
   const given = element instanceof HTMLSlotElement ? assignedNodes(element) : [];
-  return given.length > 0 ? given : childrenOf(shadowRoot(element) ?? element);
+  if (given.length > 0) given.forEach(visit);
+  else eachChild(shadowRoot(element) ?? element, visit);
 }
 
 /** The way back: from what a slot was given to the slot, and from the top of a shadow tree to its host. */
@@ -40,17 +41,21 @@ export function isWithin(node: Node | null, element: Element): boolean {
 
 /** Whether what was hit belongs to the element. Of text that was hit, only the parent is told, even if a slot has it. */
 export function holdsHit(element: Element, hit: Node): boolean {
-  return [hit, ...childrenOf(hit)].some((node) => (node === hit || node instanceof Text) && isWithin(node, element));
+  let holds = isWithin(hit, element);
+  eachChild(hit, (child) => {
+    holds ||= child instanceof Text && isWithin(child, element);
+  });
+  return holds;
 }
 
 /** Every element below the root in tree order, each followed by its open shadow tree. `visit` says whether to enter it. */
 export function walk(root: Node, visit: (element: Element) => boolean): void {
-  for (const node of childrenOf(root)) {
-    if (!(node instanceof Element) || !visit(node)) continue;
+  eachChild(root, (node) => {
+    if (!(node instanceof Element) || !visit(node)) return;
     const shadow = shadowRoot(node);
     if (shadow !== null) walk(shadow, visit);
     walk(node, visit);
-  }
+  });
 }
 
 /** In shadow trees too. */

@@ -1,0 +1,55 @@
+import { reportComparedTimes } from "@quillmoor/encoding/testing/compared-times";
+import { Agent } from "./agent.fixture.ts";
+import { declaration } from "./page-functions.ts";
+import { realPages } from "./real-pages.fixture.ts";
+
+const real = await realPages();
+const agent = await Agent.in(await real.open(real.serve("")));
+const send = (method: string, params?: object) => agent.page.debugger.send(method, params) as Promise<never>;
+
+await agent.page.load(real.serve(`<a href="/">link</a> `.repeat(500)));
+const { frameTree }: { frameTree: { frame: { id: string } } } = await send("Page.getFrameTree");
+const { executionContextId }: { executionContextId: number } = await send("Page.createIsolatedWorld", {
+  frameId: frameTree.frame.id,
+});
+
+async function inspectBare(): Promise<void> {
+  const context = { executionContextId, objectGroup: "bench" };
+  const collect = { functionDeclaration: declaration("collect"), arguments: [{ value: 500 }], ...context };
+  const { result }: { result: { objectId: string } } = await send("Runtime.callFunctionOn", collect);
+  const describe = { functionDeclaration: declaration("describeAll"), objectId: result.objectId, returnByValue: true };
+  const [{ result: properties }]: [{ result: { value: { objectId?: string } }[] }, unknown] = await Promise.all([
+    send("Runtime.getProperties", { objectId: result.objectId, ownProperties: true }),
+    send("Runtime.callFunctionOn", describe),
+  ]);
+  const nodes = properties.filter(({ value }) => value.objectId !== undefined);
+  await Promise.all(nodes.map(({ value }) => send("DOM.describeNode", { objectId: value.objectId })));
+  await send("Runtime.releaseObjectGroup", { objectGroup: "bench" });
+}
+
+await reportComparedTimes(
+  "Inspecting 500 elements",
+  () => agent.automation.inspect(),
+  inspectBare,
+  "the same commands sent bare",
+  1.5,
+);
+
+const elements = "<div><p><b>x</b></p></div>".repeat(6_667);
+await agent.page.load(real.serve(elements));
+
+await reportComparedTimes(
+  "Reading 20,000 elements",
+  () => agent.automation.readContext({ maxInlineChars: 200_000 }),
+  () =>
+    send("Runtime.evaluate", {
+      expression: `for (const element of document.querySelectorAll("*")) {
+        getComputedStyle(element).display;
+        element.getClientRects();
+      }`,
+    }),
+  "a loop that asks each for its style and its place",
+  2,
+);
+
+await real.close();

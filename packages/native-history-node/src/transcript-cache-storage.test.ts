@@ -1,0 +1,209 @@
+import assert from "node:assert/strict";
+import { mkdtempSync, readdirSync, rmSync, statSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { type TestContext, test } from "node:test";
+import { nativeHistory } from "./testing/native-history.ts";
+import { TranscriptCacheStorage } from "./transcript-cache-storage.ts";
+import type { TranscriptItem, TranscriptTurn } from "./turn-projection.ts";
+
+const SOURCE = { position: 10, identity: "1:2", path: "/transcript" };
+const expired = { code: "TRANSCRIPT_CURSOR_EXPIRED", message: "Transcript page expired; reload history" };
+
+function openStorage(context: TestContext) {
+  const directory = mkdtempSync(join(tmpdir(), "quillmoor-transcripts-"));
+  const storage = new TranscriptCacheStorage(directory, 3);
+  context.after(() => {
+    storage.close();
+    rmSync(directory, { recursive: true });
+  });
+  /** What the daemon does when a transcript has changed. */
+  const snapshot = (turns: readonly TranscriptTurn[], rebuild = false) =>
+    storage.snapshot("thread", turns, SOURCE, "watermark", storage.meta("thread"), rebuild).kind;
+  const transcripts = join(directory, "cache", "transcripts");
+  return {
+    storage,
+    snapshot,
+    turnFileSize: () => statSync(join(transcripts, "thread.turns.jsonl")).size,
+    blobs: () => readdirSync(join(transcripts, "thread.blobs")),
+  };
+}
+
+function turn(id: string, fields: Record<string, unknown> = {}, items: readonly TranscriptItem[] = []): TranscriptTurn {
+  return { id, status: "completed", ...fields, items };
+}
+
+function page(storage: TranscriptCacheStorage, cursor: string | null, direction = "desc", limit = 2) {
+  const { data, nextCursor } = storage.readPage("thread", cursor, limit, "notLoaded", direction);
+  return { ids: data.map(({ id }) => id).join(), nextCursor };
+}
+
+test("a history is read in pages from either end", (context) => {
+  const { storage, snapshot } = openStorage(context);
+  snapshot(["e", "d", "c", "b", "a"].map((id) => turn(id)));
+  for (const [direction, kind, pages] of [
+    ["desc", "transcript", ["e,d", "c,b", "a"]],
+    ["asc", "transcript-asc", ["a,b", "c,d", "e"]],
+  ] as const) {
+    const first = page(storage, null, direction);
+    const second = page(storage, first.nextCursor, direction);
+    const last = page(storage, second.nextCursor, direction);
+    assert.deepEqual([first.ids, second.ids, last.ids, last.nextCursor], [...pages, null]);
+    assert.match(first.nextCursor!, new RegExp(`^${kind}:[^:]+:${direction === "asc" ? 1 : 3}$`));
+    const wrongWay = direction === "asc" ? "desc" : "asc";
+    assert.throws(() => page(storage, first.nextCursor, wrongWay), expired);
+  }
+  for (const limit of [0, -1, Number.NaN]) assert.throws(() => page(storage, null, "asc", limit), TypeError);
+});
+
+test("a thread that isn't projected asks for its history", (context) => {
+  const { storage } = openStorage(context);
+  assert.throws(() => page(storage, null), expired);
+  storage.finish("thread", "watermark", 0, "1:2", "/transcript", "epoch");
+  assert.deepEqual(storage.readPage("thread", null, 5, "full", "desc"), {
+    data: [],
+    nextCursor: null,
+    itemsPaginationByTurnId: {},
+    totalTurnCount: 0,
+  });
+});
+
+test("a transcript that has grown keeps its cursors, and any other is projected anew", (context) => {
+  const { storage, snapshot, turnFileSize } = openStorage(context);
+  const running = turn("b", { status: "inProgress" });
+  assert.equal(snapshot([running, turn("a")]), "rebuild");
+  const { nextCursor } = page(storage, null, "desc", 1);
+  const size = turnFileSize();
+  assert.equal(snapshot([running, turn("a")]), "increment");
+  assert.equal(turnFileSize(), size);
+
+  assert.equal(snapshot([turn("c"), turn("b"), turn("a")]), "increment");
+  assert.equal(page(storage, nextCursor).ids, "a");
+  assert.equal(storage.meta("thread")?.total_turns, 3);
+  for (const [why, turns] of [
+    ["a turn is gone", [turn("b"), turn("a")]],
+    ["the first is another", [turn("b"), turn("x")]],
+    ["a completed turn has changed", [turn("b", { note: 1 }), turn("x")]],
+    ["it is asked for", [turn("b", { note: 1 }), turn("x")], true],
+  ] as const) {
+    const before = page(storage, null, "desc", 1).nextCursor;
+    assert.equal(snapshot(turns, why === "it is asked for"), "rebuild", why);
+    assert.throws(() => page(storage, before), expired);
+  }
+  assert.throws(() => snapshot([turn("b"), turn("b")], true), { message: "Native transcript repeated Turn" });
+  assert.equal(page(storage, null).ids, "b,x");
+});
+
+test("turns are stored one by one too, at their places", (context) => {
+  const { storage } = openStorage(context);
+  storage.batch("thread", [
+    { turn: turn("b"), seq: 1 },
+    { turn: turn("a"), seq: 0 },
+  ]);
+  storage.append("thread", [turn("a", { note: 1 }), turn("c"), turn("d")], 2);
+  storage.hydrate("thread", [turn("c", { note: 2 })]);
+  assert.throws(() => storage.hydrate("thread", [turn("b", { note: 3 }), turn("unknown")]), {
+    message: "Transcript Turn disappeared during hydration",
+  });
+  assert.throws(() => storage.batch("thread", [{ turn: turn("a"), seq: 9 }]), /UNIQUE/);
+  storage.finish("thread", "watermark", 0, "1:2", "/transcript", "epoch");
+  assert.deepEqual(
+    storage.readPage("thread", null, 9, "full", "asc").data.map(({ id, note }) => [id, note]),
+    [
+      ["a", 1],
+      ["b", undefined],
+      ["c", 2],
+      ["d", undefined],
+    ],
+  );
+  assert.deepEqual(
+    [{ ...storage.turn("thread", "c") }, { ...storage.maximum("thread") }],
+    [{ turn_seq: 2 }, { seq: 3 }],
+  );
+});
+
+test("a large output is kept for as long as a turn has it", (context) => {
+  const { storage, blobs } = openStorage(context);
+  const output = "x".repeat(5000);
+  const tool = { id: "i", type: "dynamicToolCall", output };
+  storage.append("thread", [turn("a", {}, [tool]), turn("b", {}, [tool, { ...tool, id: "j" }])], 0);
+  assert.equal(blobs().length, 1);
+  storage.hydrate("thread", [turn("a")]);
+  // Gone from one turn and back in a later one of the same call.
+  storage.hydrate("thread", [turn("b"), turn("a", {}, [tool])]);
+  storage.finish("thread", "watermark", 0, "1:2", "/transcript", "epoch");
+  assert.deepEqual(storage.readPage("thread", null, 1, "full", "asc").data, [turn("a", {}, [tool])]);
+  storage.hydrate("thread", [turn("a")]);
+  assert.deepEqual(blobs(), []);
+});
+
+test("each view shows what it is for, and a cursor leads from a preview to the full item", (context) => {
+  const { storage, snapshot } = openStorage(context);
+  const [native] = nativeHistory(1);
+  const content = [{ type: "text", text: "x".repeat(2000) }];
+  const call = { id: "call", type: "mcpToolCall", status: "completed", result: { content, isError: false } };
+  const full = { ...native!, items: [...native!.items, call, { ...call, id: "app", mcpAppUi: "ui" }] };
+  snapshot([full]);
+  const items = (view: string, cursor: string | null = null, itemId?: string) =>
+    storage.readPage("thread", cursor, 1, view, "desc", itemId).data[0]!.items;
+
+  assert.deepEqual(items("full"), full.items);
+  assert.deepEqual(
+    items("text").map(({ type }) => type),
+    ["userMessage", "agentMessage"],
+  );
+  const [, command, tool, , mcp, app] = items("presentation");
+  assert.equal(command!.aggregatedOutput, null);
+  assert.deepEqual([tool, app], [full.items[2], full.items[5]]);
+  assert.deepEqual(mcp!.result, { content: [], isError: false });
+  for (const preview of [command!, mcp!]) {
+    const { cursor } = preview.historyDetail as { cursor: string };
+    const [detail] = items("full", cursor, preview.id as string);
+    assert.deepEqual(
+      detail,
+      full.items.find(({ id }) => id === preview.id),
+    );
+  }
+});
+
+test("a generated image is shown from its file when that is known", (context) => {
+  const { storage } = openStorage(context);
+  const image = { id: "i", type: "imageGeneration", result: "x".repeat(2000) };
+  const resource = {
+    version: 1,
+    path: "/images/i.png",
+    byteSize: 1,
+    sha256: "0".repeat(64),
+    mimeType: "image/png",
+    width: 2,
+    height: 3,
+  };
+  const shown = (record: unknown, showsImages = true) => {
+    const resources = { '["t","i"]': record };
+    storage.snapshot("thread", [turn("t", {}, [image])], SOURCE, "w", undefined, true, resources);
+    return storage.readPage("thread", null, 1, "presentation", "desc", null, showsImages).data[0]!.items[0]!;
+  };
+  const { src, result, imageDimensions } = shown(resource);
+  assert.deepEqual([src, result, imageDimensions], ["/images/i.png", null, { width: 2, height: 3 }]);
+  assert.deepEqual(shown(resource, false), image);
+  for (const change of [
+    { path: "i.png" },
+    { version: 2 },
+    { width: 32_768, height: 32_768 },
+    { mimeType: "image/gif" },
+  ]) {
+    assert.deepEqual(shown({ ...resource, ...change }), image);
+  }
+});
+
+test("threads whose ids can't name a file have files of their own", (context) => {
+  const { storage } = openStorage(context);
+  for (const id of ["../thread", "x".repeat(129)]) {
+    storage.append(id, [turn("a")], 0);
+    assert.equal(storage.exists(id), true);
+    storage.drop(id);
+    assert.deepEqual([storage.exists(id), storage.maximum(id).seq], [false, null]);
+  }
+  storage.close();
+  assert.throws(() => storage.meta("thread"), { message: "Transcript cache closed" });
+});

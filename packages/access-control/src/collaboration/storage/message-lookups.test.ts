@@ -25,9 +25,9 @@ test("an inbox holds what was written to its actor, and a conversation what both
 test("an inbox is read page by page, whoever wrote", () => {
   const { human, grant, service, ann, ben, say } = openPostOffice();
   const cleo = human("Cleo");
-  grant(cleo, ben.actorId, "message.send");
+  for (const author of [ben, cleo]) grant(author, ben.actorId, "message.send");
   for (const [author, content] of [
-    [ann, "1"],
+    [ben, "1"],
     [cleo, "2"],
     [cleo, "3"],
     [ann, "4"],

@@ -15,13 +15,14 @@ export function inbox(core: CollaborationCore, context: ActorContext, after: num
 }
 
 // From each of the receiver's direct channels come as many as fit on the page, and the first of all those are it. Any
-// other order reads everything after the page, or other people's messages.
+// other order reads everything after the page, or other people's messages. Who writes to themselves is both owner and
+// peer of that channel, which still counts once.
 const INBOX = `
   WITH page (seq) AS (
     SELECT first.seq
     FROM (
       SELECT id FROM actor_channels WHERE owner_id = ?1 AND peer_id IS NOT NULL
-      UNION ALL SELECT id FROM actor_channels WHERE peer_id = ?1) AS channel
+      UNION SELECT id FROM actor_channels WHERE peer_id = ?1) AS channel
     CROSS JOIN actor_messages AS first ON first.seq IN (
       SELECT seq FROM actor_messages
       WHERE channel_id = channel.id AND seq > ?2 AND target_id = ?1 ORDER BY seq LIMIT ?3)

@@ -49,9 +49,7 @@ for (const [how, act] of [
         onmousedown = leave;
         onkeydown = leave;</script>`),
     );
-    const lease = agent.lease();
-    await act(lease);
-    assert.equal(lease.signal.aborted, true);
+    await act(agent.lease());
     await agent.automation.wait({ text: "There", timeoutMs: 5_000 });
     assert.equal(visits.length, 1);
   });

@@ -126,7 +126,10 @@ async function shows(call: OperationCall, text: string): Promise<boolean> {
     await call.listFrames();
     return (await readContext(call, { includeSelection: false })).content.includes(text);
   } catch (error) {
-    if (PASSING_FAILURES.includes((error as BrowserAutomationError).code)) return false;
+    const { code } = error as BrowserAutomationError;
+    // A busy page may take longer to look at than there is time.
+    const isOutOfTime = code === "CDP_ABORTED" && call.signal.reason?.name === "TimeoutError";
+    if (isOutOfTime || PASSING_FAILURES.includes(code)) return false;
     throw error;
   }
 }

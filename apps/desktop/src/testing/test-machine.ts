@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { globSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { globSync, mkdtempSync, readdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { TestContext } from "node:test";
@@ -54,7 +54,11 @@ export class TestMachine {
 
   start(...args: string[]): RunningDesktop {
     const program = [join(this.#directory, "desktop.mjs"), `--user-data-dir=${this.profile}`, ...args];
-    const started = spawn(process.execPath, program, { env: this.#environment, stdio: ["ignore", "pipe", "pipe"] });
+    const started = spawn(process.execPath, program, {
+      cwd: this.#directory,
+      env: this.#environment,
+      stdio: ["ignore", "pipe", "pipe"],
+    });
     this.#desktop = new RunningDesktop(started);
     return this.#desktop;
   }
@@ -72,12 +76,12 @@ export class TestMachine {
 
   /** The ids of the daemons that run here. */
   daemons(): number[] {
-    return this.#processes("/files/quillmoor-daemon.mjs");
+    return this.#processes("quillmoor-daemon.mjs");
   }
 
   /** Waits until no engine of a desktop that was ended is left. */
   async untilEnginesEnd(): Promise<void> {
-    await until("end of the engines", () => this.#processes("/profile/engine").length === 0 || undefined);
+    await until("end of the engines", () => this.#processes("chromium").length === 0 || undefined);
   }
 
   /** Waits until nothing is left of Quillmoor but its files. */
@@ -87,10 +91,20 @@ export class TestMachine {
     if (sockets.length > 0) throw new Error(`There are sockets left: ${sockets}`);
   }
 
-  #processes(path = "/"): number[] {
+  /** All that was started here and still runs, or those of them with a word in their command line. */
+  #processes(word = ""): number[] {
     return readdirSync("/proc")
-      .filter((name) => /^\d+$/.test(name) && commandLine(name).includes(this.#directory + path))
-      .map(Number);
+      .filter(isNumber)
+      .map(Number)
+      .filter((pid) => {
+        try {
+          // Not every helper of an engine has the profile in its command line, but all work in it.
+          const isHere = readlinkSync(`/proc/${pid}/cwd`).startsWith(this.#directory);
+          return isHere && readFileSync(`/proc/${pid}/cmdline`, "utf8").includes(word);
+        } catch {
+          return false; // It has ended, or is somebody else's.
+        }
+      });
   }
 
   async #close(): Promise<void> {
@@ -157,10 +171,6 @@ export async function until<Found>(what: string, look: () => Found | undefined):
   }
 }
 
-function commandLine(pid: string): string {
-  try {
-    return readFileSync(`/proc/${pid}/cmdline`, "utf8");
-  } catch {
-    return "";
-  }
+function isNumber(name: string): boolean {
+  return /^\d+$/.test(name);
 }

@@ -1,11 +1,9 @@
 import assert from "node:assert/strict";
-import { spawn } from "node:child_process";
 import { mkdtempSync, readdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { createInterface } from "node:readline";
 import { type TestContext, test } from "node:test";
-import { fileURLToPath } from "node:url";
+import { linesUntilKilled } from "@quillmoor/encoding/testing/killed-process";
 import { nativeHistory } from "./testing/native-history.ts";
 import { TranscriptWorker } from "./testing/transcript-worker.ts";
 import type { TranscriptPage } from "./transcript-page.ts";
@@ -84,21 +82,12 @@ for (const [damage, apply] of [
 test("a history can be read again when its worker was killed while it stored", async (context) => {
   const directory = temporaryDirectory(context);
   for (const lines of [2, 5]) {
-    await killStoringProcess(directory, lines);
+    await linesUntilKilled(new URL("storing-transcripts.fixture.ts", import.meta.url), [directory], lines);
     const worker = new TranscriptWorker(directory);
     await assertReadable(worker);
     await worker.close();
   }
 });
-
-async function killStoringProcess(directory: string, lines: number): Promise<void> {
-  const program = fileURLToPath(import.meta.resolve("./storing-transcripts.fixture.ts"));
-  const storing = spawn(process.execPath, [program, directory], { stdio: ["ignore", "pipe", "inherit"] });
-  for await (const _ of createInterface(storing.stdout)) {
-    lines -= 1;
-    if (lines === 0) storing.kill("SIGKILL");
-  }
-}
 
 test("the worker answers every request, and stops once it has closed the cache", async (context) => {
   const directory = temporaryDirectory(context);

@@ -80,14 +80,14 @@ test("a transcript that has grown keeps its cursors, and any other is projected 
   assert.equal(snapshot([turn("c"), turn("b"), turn("a")]), "increment");
   assert.equal(page(storage, nextCursor).ids, "a");
   assert.equal(storage.meta("thread")?.total_turns, 3);
-  for (const [why, turns] of [
-    ["a turn is gone", [turn("b"), turn("a")]],
-    ["the first is another", [turn("b"), turn("x")]],
-    ["a completed turn has changed", [turn("b", { note: 1 }), turn("x")]],
+  for (const [why, turns, asked] of [
+    ["a turn is gone", [turn("b"), turn("a")], false],
+    ["the first is another", [turn("b"), turn("x")], false],
+    ["a completed turn has changed", [turn("b", { note: 1 }), turn("x")], false],
     ["it is asked for", [turn("b", { note: 1 }), turn("x")], true],
   ] as const) {
     const before = page(storage, null, "desc", 1).nextCursor;
-    assert.equal(snapshot(turns, why === "it is asked for"), "rebuild", why);
+    assert.equal(snapshot(turns, asked), "rebuild", why);
     assert.throws(() => page(storage, before), expired);
   }
   assert.throws(() => snapshot([turn("b"), turn("b")], true), { message: "Native transcript repeated Turn" });

@@ -84,6 +84,7 @@ export function accept(core: SwitchboardCore, admission: ImMessageAdmission): nu
       admission.source,
       admission.text,
       admission.route_revision,
+      // Callers may leave these two out.
       admission.decision ?? null,
       admission.reply_address ?? null,
       now,

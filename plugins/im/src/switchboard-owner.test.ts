@@ -1,11 +1,9 @@
 import assert from "node:assert/strict";
-import { spawn } from "node:child_process";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { createInterface } from "node:readline";
 import { test } from "node:test";
-import { fileURLToPath } from "node:url";
+import { linesUntilKilled } from "@quillmoor/encoding/testing/killed-process";
 import { randomNumbers } from "@quillmoor/encoding/testing/random-numbers";
 import type { ImMessageAnchor } from "./message-journal.ts";
 import {
@@ -133,14 +131,19 @@ test("after a kill, a reply that may have gone out is sent again only when someo
   context.after(() => rmSync(directory, { recursive: true }));
   const path = join(directory, "im.sqlite");
   for (const run of ["first", "second"]) {
-    const { sent, settled } = await killReplyingProcess(path, run);
+    const program = new URL("replying-switchboard.fixture.ts", import.meta.url);
+    const told = await linesUntilKilled(program, [path, run], 1 + Math.floor(Math.random() * 20));
     const { owner, ready } = await openSwitchboard(path);
     const { call } = owner;
     assert.deepEqual(ready, await call.snapshot());
     await call.interruptUncertain();
+    const sent = told.filter((line) => line.startsWith("sending ")).map((line) => line.slice("sending ".length));
     for (const id of sent) {
       const { state } = (await call.message(id))!;
-      assert.ok(state === "delivered" || (state === "reply_unknown" && !settled.has(id)), `${id} is ${state}`);
+      assert.ok(
+        state === "delivered" || (state === "reply_unknown" && !told.includes(`settled ${id}`)),
+        `${id} is ${state}`,
+      );
       assert.equal((await call.claimReply(id, "Hi")).value, null);
       assert.equal((await call.claimReply(id, "Hi", "final")).value, null);
       assert.equal((await call.claimReply(id, "Hi", "resend")).value !== null, state === "reply_unknown");
@@ -148,19 +151,3 @@ test("after a kill, a reply that may have gone out is sent again only when someo
     await owner.close();
   }
 });
-
-/** Gives the messages whose replies may have gone out before the process was killed, and those known to be settled. */
-async function killReplyingProcess(path: string, run: string) {
-  const program = fileURLToPath(import.meta.resolve("./replying-switchboard.fixture.ts"));
-  const replying = spawn(process.execPath, [program, path, run], { stdio: ["ignore", "pipe", "inherit"] });
-  const wanted = 1 + Math.floor(Math.random() * 20);
-  const told = { sending: new Set<string>(), settled: new Set<string>() };
-  let lines = 0;
-  for await (const line of createInterface(replying.stdout)) {
-    const [what, id] = line.split(" ") as ["sending" | "settled", string];
-    told[what].add(id);
-    lines += 1;
-    if (lines === wanted) replying.kill("SIGKILL");
-  }
-  return { sent: told.sending, settled: told.settled };
-}

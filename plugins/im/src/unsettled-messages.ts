@@ -16,7 +16,7 @@ export class UnsettledMessages {
     database.exec(`
       CREATE TEMP TABLE unsettled_messages (message INTEGER PRIMARY KEY, state TEXT NOT NULL, deadline INTEGER) STRICT;
       CREATE TEMP TRIGGER im_message_added AFTER INSERT ON main.im_messages BEGIN
-        INSERT INTO unsettled_messages VALUES (NEW.rowid, NEW.state, NEW.reply_expires_at);
+        INSERT OR REPLACE INTO unsettled_messages VALUES (NEW.rowid, NEW.state, NEW.reply_expires_at);
       END;
       CREATE TEMP TRIGGER im_message_changed AFTER UPDATE OF state, reply_expires_at ON main.im_messages BEGIN
         DELETE FROM unsettled_messages WHERE message = NEW.rowid;

@@ -88,6 +88,12 @@ export class PageDocument extends Emitter<Tidings> {
     return answer.result.value === true;
   }
 
+  /** The desktop is about to load something else here. */
+  leave(): void {
+    const call = { expression: "globalThis.quillmoorLeave?.()", contextId: this.context };
+    this.#session.request("Runtime.evaluate", [call], () => {});
+  }
+
   hear(piece: string): void {
     const message = this.#joiner.join(piece);
     if (message === null) return;

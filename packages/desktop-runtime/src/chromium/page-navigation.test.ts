@@ -86,3 +86,26 @@ test("a page that goes on at once is loaded when it has arrived, and one goes ba
   await arrival(page, site.url("/other"));
   assert.equal(await run(page, "history.length"), 1);
 });
+
+test("going elsewhere isn't closing, whoever begins it", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  let closing = 0;
+  page.window?.on("closeRequest", () => ++closing > 0);
+  for (const [script, path] of [
+    [`location.href = "/other"`, "/other"],
+    ["history.back()", "/"],
+    ["history.forward()", "/other"],
+    ["location.reload()", "/other"],
+  ] as const) {
+    const arrived = new Promise<void>((resolve) => {
+      const off = page.on("navigationStart", () => {
+        off();
+        resolve(arrival(page, site.url(path)));
+      });
+    });
+    await run(page, `${script}; 0`);
+    await arrived;
+  }
+  await page.load(site.url("/"));
+  assert.equal(closing, 0);
+});

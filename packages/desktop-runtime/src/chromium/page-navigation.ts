@@ -32,8 +32,8 @@ export class PageNavigation implements PageGuard {
   watch(session: Session): void {
     const main = session.targetId;
     this.#fresh = true;
-    session.on("Page.frameRequestedNavigation", ({ frameId, disposition }) => {
-      if (frameId === main && disposition === "currentTab") this.leaving = true;
+    session.on("Page.frameStartedNavigating", ({ frameId }) => {
+      if (frameId === main) this.leaving = true;
     });
     session.on("Page.frameStartedLoading", ({ frameId }) => {
       if (frameId === main) this.loading = true;
@@ -63,7 +63,6 @@ export class PageNavigation implements PageGuard {
     // By the protocol and never by a script: else the first request would lack the "strict" cookies.
     session.request("Page.navigate", [{ url }], (error, answer) => {
       load.answered = true;
-      this.leaving = false;
       if (load.refused) load.resolve();
       else if (error !== null) load.reject(error);
       else if (answer?.errorText !== undefined) load.reject(new Error(`${url} didn't load: ${answer.errorText}`));
@@ -110,7 +109,7 @@ export class PageNavigation implements PageGuard {
 
   #want(url: string): void {
     this.#wanted = bareAddress(url);
-    this.leaving = true;
+    this.#page.document?.leave();
   }
 
   #arrived({ url, urlFragment, unreachableUrl }: Protocol.Page.Frame): void {

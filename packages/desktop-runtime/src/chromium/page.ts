@@ -103,7 +103,6 @@ export class EnginePage extends Emitter<PageEvents & OwnEvents> implements Page 
 
   /** Loads an address that isn't the desktop's own idea, if nobody prevents it. */
   follow(url: string): void {
-    this.#navigation.leaving = false;
     if (!this.emit("navigate", url)) this.load(url).catch(() => {}); // The person sees what went wrong.
   }
 
@@ -159,7 +158,7 @@ export class EnginePage extends Emitter<PageEvents & OwnEvents> implements Page 
     });
     session.on("Page.javascriptDialogOpening", async (dialog) => {
       let accept: boolean;
-      // The relay raises this one, so that the close button asks. It comes as well when the page goes elsewhere.
+      // The relay raises this one for the close button. A step through the history brings it too.
       if (dialog.type === "beforeunload") accept = this.#navigation.leaving || !this.emit("closeRequest");
       // In a real window, Chromium asks the person itself.
       else if (!engine.process.options.headless) return;

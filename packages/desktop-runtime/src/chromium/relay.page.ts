@@ -4,6 +4,7 @@
 import { MAY_EVENT, PERMISSION_EVENT } from "./page-events.ts";
 import { listenToPage } from "./relay/bridge.ts";
 import { copyForDesktop } from "./relay/clipboard.ts";
+import { askBeforeClosing } from "./relay/closing.ts";
 import { showDialogs } from "./relay/dialogs.ts";
 import { serveAsGuest } from "./relay/guest-page.ts";
 import { showGuests } from "./relay/guests.ts";
@@ -35,7 +36,7 @@ if (self === top) {
   holdBackOtherAddresses();
   showDialogs();
   copyForDesktop();
-  if (quillmoorRelay.window) addEventListener("beforeunload", (event) => event.preventDefault());
+  if (quillmoorRelay.window) askBeforeClosing();
   if (quillmoorRelay.bridge) {
     listenToPage();
     showGuests();

@@ -5,13 +5,18 @@ import { realPages } from "./real-pages.fixture.ts";
 
 const real = await realPages();
 const agent = await Agent.in(await real.open(real.serve("")));
-const send = (method: string, params?: object) => agent.page.debugger.send(method, params) as Promise<never>;
+const send = <Answer = never>(method: string, params?: object) =>
+  agent.page.debugger.send(method, params) as Promise<Answer>;
 
 await agent.page.load(real.serve(`<a href="/">link</a> `.repeat(500)));
-const { frameTree }: { frameTree: { frame: { id: string } } } = await send("Page.getFrameTree");
-const { executionContextId }: { executionContextId: number } = await send("Page.createIsolatedWorld", {
-  frameId: frameTree.frame.id,
-});
+let executionContextId = await createWorld();
+
+/** Out of reach of the page's own scripts, as the automation works. */
+async function createWorld(): Promise<number> {
+  const { frameTree }: { frameTree: { frame: { id: string } } } = await send("Page.getFrameTree");
+  const world = { frameId: frameTree.frame.id, worldName: "bench" };
+  return (await send<{ executionContextId: number }>("Page.createIsolatedWorld", world)).executionContextId;
+}
 
 async function inspectBare(): Promise<void> {
   const context = { executionContextId, objectGroup: "bench" };
@@ -37,12 +42,14 @@ await reportComparedTimes(
 
 const elements = "<div><p><b>x</b></p></div>".repeat(6_667);
 await agent.page.load(real.serve(elements));
+executionContextId = await createWorld();
 
 await reportComparedTimes(
   "Reading 20,000 elements",
   () => agent.automation.readContext({ maxInlineChars: 200_000 }),
   () =>
     send("Runtime.evaluate", {
+      contextId: executionContextId,
       expression: `for (const element of document.querySelectorAll("*")) {
         getComputedStyle(element).display;
         element.getClientRects();

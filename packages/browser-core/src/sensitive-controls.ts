@@ -10,5 +10,9 @@ export const SENSITIVE_CONTROL_PATTERN =
 /** Whether a control with these attributes seems to hold a secret, which agents neither see nor fill in. */
 export function browserControlAttributesAreSensitive(attributes: ControlAttributes): boolean {
   if (/^\s*(?:password|hidden)\s*$/i.test(attributes.type ?? "")) return true;
-  return Object.values(attributes).some((value) => value !== null && SENSITIVE_CONTROL_PATTERN.test(value));
+  for (const name in attributes) {
+    const value = attributes[name as keyof ControlAttributes];
+    if (value !== null && SENSITIVE_CONTROL_PATTERN.test(value)) return true;
+  }
+  return false;
 }

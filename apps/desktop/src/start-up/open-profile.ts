@@ -13,20 +13,27 @@ import { openFilePrivateStorage } from "../storage/private-storage.ts";
 const LSREGISTER =
   "/System/Library/Frameworks/CoreServices.framework/Frameworks/LaunchServices.framework/Support/lsregister";
 
-/** Opens what the profile keeps. It must be ours by now, for this may change its files. */
-export async function openProfile(desktop: DesktopState): Promise<void> {
-  const { userDataDirectory, runtimeDirectory } = desktop.desktopPaths!;
-  desktop.browserMetadata = await openFilePrivateStorage(join(userDataDirectory, "browser-metadata"));
+/** Opens what the profile keeps, in this order. It must be ours by now, for this may change its files. */
+export const PROFILE_STEPS: readonly ((desktop: DesktopState) => unknown)[] = [
+  openPrivateStorages,
+  openClientDatabase,
+  registerDesktopBundle,
+  activateProduct,
+];
+
+async function openPrivateStorages(desktop: DesktopState): Promise<void> {
+  const open = (name: string) => openFilePrivateStorage(join(desktop.desktopPaths!.userDataDirectory, name));
+  desktop.browserMetadata = await open("browser-metadata");
+  desktop.speechPreferences = await open("voice-input");
+  desktop.productStorage = await open("private-storage");
   desktop.sitePermissions = createSitePermissions(desktop);
-  desktop.speechPreferences = await openFilePrivateStorage(join(userDataDirectory, "voice-input"));
-  desktop.productStorage = await openFilePrivateStorage(join(userDataDirectory, "private-storage"));
+}
+
+function openClientDatabase(desktop: DesktopState): void {
+  const { userDataDirectory, runtimeDirectory } = desktop.desktopPaths!;
   process.chdir(runtimeDirectory);
   desktop.clientDatabase = openDesktopClientStorage(userDataDirectory);
   desktop.uiPreferences = new DesktopUiPreferenceStore(desktop.clientDatabase);
-  await registerDesktopBundle(desktop).catch((error) =>
-    console.error("[quillmoor protocol] LaunchServices registration failed:", error),
-  );
-  await activateProduct(desktop);
 }
 
 async function activateProduct(desktop: DesktopState): Promise<void> {
@@ -51,5 +58,9 @@ async function activateProduct(desktop: DesktopState): Promise<void> {
 async function registerDesktopBundle({ packaged, platform }: DesktopState): Promise<void> {
   if (platform !== "darwin" || !packaged) return;
   const bundle = join(process.execPath, "../../..");
-  await promisify(execFile)(LSREGISTER, ["-f", bundle], { timeout: 5000 });
+  try {
+    await promisify(execFile)(LSREGISTER, ["-f", bundle], { timeout: 5000 });
+  } catch (error) {
+    console.error("[quillmoor protocol] LaunchServices registration failed:", error);
+  }
 }

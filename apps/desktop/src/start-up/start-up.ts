@@ -10,7 +10,7 @@ import { createDesktopTray } from "../tray/desktop-tray.ts";
 import { startDesktopUpdates } from "../updates/desktop-updates.ts";
 import { setMainPagePermissions } from "../windows/main-page-permissions.ts";
 import { daemonOptions } from "./daemon-options.ts";
-import { openProfile } from "./open-profile.ts";
+import { PROFILE_STEPS } from "./open-profile.ts";
 
 /**
  * Makes the profile this desktop's own. False when another desktop has it, which then got our arguments; no store has
@@ -34,7 +34,7 @@ export async function claimProfile(desktop: DesktopState): Promise<boolean> {
 /** Opens everything up to the main window. Whoever quits meanwhile ends this too, and quietly. */
 export async function startUp(desktop: DesktopState, args: readonly string[]): Promise<void> {
   for (const step of [
-    openProfile,
+    ...PROFILE_STEPS,
     () => openLinks(desktop, args),
     openDaemon,
     applyStoredLocale,

@@ -137,9 +137,14 @@ export class RunningDesktop {
     await until("first page", () => this.log.includes(SHOWN) || undefined);
   }
 
-  /** Fails when it ends, with what it has said. */
-  async failure(): Promise<never> {
-    throw new Error(`The desktop has ended with code ${await this.ended}:\n${this.log}`);
+  /** Fails when it has failed, with what it has said. */
+  failure(): Promise<never> {
+    return new Promise((_, reject) => {
+      this.ended.then((code) => {
+        // Without a failure it has only left the profile to another one.
+        if (code !== 0) reject(new Error(`The desktop has ended with code ${code}:\n${this.log}`));
+      });
+    });
   }
 
   signal(signal: NodeJS.Signals): void {

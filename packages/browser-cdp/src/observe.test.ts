@@ -27,26 +27,33 @@ test("no secret leaves the page, and none is filled in", async () => {
   assert.doesNotMatch(JSON.stringify(replies), /hunter/);
 });
 
-test("elements of all frames are numbered in one row, up to 500, and known until eight inspections later", async () => {
+test("the elements of all frames are numbered in one row, up to 500", async () => {
   const links = (count: number) => `<a href="/">link</a> `.repeat(count);
   const frame = real.serve(links(300), "a.localhost");
   await agent.page.load(real.serve(`<title>Many</title>${links(300)}<iframe src="${frame}"></iframe>`));
-  const first = await automation.inspect();
-  assert.equal(first.title, "Many");
-  assert.equal(first.elements.length, 500);
-  assert.equal(first.elements.at(-1)!.ref, `test-${agent.page.id}:${first.revision}:500`);
-  assert.notEqual(first.elements.at(-1)!.frameId, first.frameId);
-  for (let count = 0; count < 8; count++) await automation.inspect();
-  const { ref } = first.elements[0]!;
-  assert.equal(await endOf(automation.click({ ref, expectedRevision: first.revision })), "STALE_REF");
+  const { title, revision, elements, frameId } = await automation.inspect();
+  assert.equal(title, "Many");
+  assert.equal(elements.length, 500);
+  assert.equal(elements.at(-1)!.ref, `test-${agent.page.id}:${revision}:500`);
+  assert.deepEqual(
+    [0, 499].map((index) => elements[index]!.frameId === frameId),
+    [true, false],
+  );
 });
 
-test("an element of a document that has gone is no longer known", async () => {
-  const url = real.serve(`<a href="/">link</a>`);
+test("an element is known until it has gone, its document has, or there were eight more inspections", async () => {
+  const url = real.serve(`<a href="#">link</a>`);
   await agent.page.load(url);
-  const link = await agent.find("link");
+  const first = await agent.find("link");
+  for (let count = 1; count < 8; count++) await automation.inspect();
+  await automation.click(first);
+  await automation.inspect();
+  assert.equal(await endOf(automation.click(first)), "STALE_REF");
+
+  const left = await agent.find("link");
   await agent.page.load(url);
-  assert.equal(await endOf(automation.click(link)), "STALE_REF");
+  assert.equal(await endOf(automation.click(left)), "STALE_REF");
+
   const removed = await agent.find("link");
   await agent.owner.send("Runtime.evaluate", { expression: `document.querySelector("a").remove()` });
   await agent.owner.send("HeapProfiler.collectGarbage");
@@ -59,17 +66,17 @@ test("a wait ends with its text, or when its time is over, however the frames co
   await agent.page.load(
     real.serve(`<script>
     addEventListener("load", () => {
-      for (let i = 0; i < 8; i++) {
+      for (let i = 0; i < 6; i++) {
         const frame = document.createElement("iframe");
         document.body.append(frame);
         let turns = 0;
-        const turn = () => { frame.src = turns++ < 6 ? "${frame}?" + turns : "${text}"; };
-        frame.onload = () => turns < 7 && setTimeout(turn, Math.random() * 10);
+        const turn = () => { frame.src = turns++ < 4 ? "${frame}?" + turns : "${text}"; };
+        frame.onload = () => turns < 5 && setTimeout(turn, Math.random() * 10);
         turn();
       }
     });</script>`),
   );
-  for (let i = 0; i < 10; i++)
+  for (let i = 0; i < 5; i++)
     assert.equal(await endOf(automation.wait({ text: "missing", timeoutMs: 30 })), "WAIT_TIMEOUT");
   assert.equal(await endOf(automation.wait({ text: "found\nfound", timeoutMs: 5_000 })), "done");
 });

@@ -5,6 +5,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { Worker } from "node:worker_threads";
+import { reportRatio } from "@quillmoor/encoding/testing/compared-times";
 import { ownerEntry, WorkerOwner } from "@quillmoor/worker-owner/client";
 
 const ROUNDS = 25;
@@ -45,9 +46,14 @@ try {
     core.push(await time(startCore));
   }
   const [coreTime, bareTime] = [median(core), median(bare)];
-  const ratio = (coreTime / bareTime).toFixed(2);
-  console.log(
-    `start of the server core: ${ratio}x a worker that opens the same directory, at most 1.2x (${coreTime.toFixed(0)} ms)`,
+  reportRatio(
+    {
+      what: "start of the server core",
+      plainly: "a worker that opens the same directory",
+      ratio: coreTime / bareTime,
+      limit: 1.2,
+    },
+    `${coreTime.toFixed(0)} ms`,
   );
 } finally {
   rmSync(directory, { recursive: true });

@@ -2,6 +2,7 @@
 import { randomUUID } from "node:crypto";
 import { join } from "node:path";
 import { rawDirectMessage } from "@quillmoor/access-control/testing/raw-direct-message";
+import { reportRatio } from "@quillmoor/encoding/testing/compared-times";
 import { openConnection } from "@quillmoor/sqlite-node/connection";
 import { nodeSqlDatabase } from "@quillmoor/sqlite-node/sql-database";
 import { SERVER_DATABASE } from "@quillmoor/storage-node/server-directory";
@@ -47,9 +48,9 @@ for (let round = 0; round < ROUNDS; round += 1) {
   bestRaw = Math.max(bestRaw, await rate(sendAllRaw));
   best = Math.max(best, await rate(sendAll));
 }
-const times = (bestRaw / best).toFixed(2);
-console.log(
-  `messages a second: ${best.toFixed(0)}, raw SQL ${bestRaw.toFixed(0)}, so each takes ${times}x the bare work`,
+reportRatio(
+  { what: "a message from send to turn", plainly: "the bare work", ratio: bestRaw / best, limit: 2 },
+  `${best.toFixed(0)} a second, raw SQL ${bestRaw.toFixed(0)}`,
 );
 
 await server.network.close();

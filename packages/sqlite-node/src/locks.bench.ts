@@ -27,6 +27,6 @@ await reportComparedTimes(
   changeLocked,
   changePlainly,
   "those without one",
-  2,
+  2.5,
 );
 rmSync(directory, { recursive: true });

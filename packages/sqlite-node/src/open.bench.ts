@@ -2,6 +2,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
+import { reportRatio } from "@quillmoor/encoding/testing/compared-times";
 import { openConnection } from "./connection.ts";
 import { applyMigrations, prepareMigrations } from "./migrations.ts";
 import { openManagedDatabase } from "./open.ts";
@@ -61,8 +62,15 @@ try {
     // Who comes second finds the file warm, so they take turns.
     for (const open of index % 2 ? openings : openings.reverse()) open();
   }
-  console.log(
-    `opening an up-to-date store: ${(median(managed) / median(raw)).toFixed(2)}x a raw open and one replay, at most 1.5x`,
+  const [managedTime, rawTime] = [median(managed), median(raw)];
+  reportRatio(
+    {
+      what: "opening an up-to-date store",
+      plainly: "a raw open and one replay",
+      ratio: managedTime / rawTime,
+      limit: 1.5,
+    },
+    `${managedTime.toFixed(2)} ms`,
   );
 } finally {
   rmSync(directory, { recursive: true });

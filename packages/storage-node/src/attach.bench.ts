@@ -1,6 +1,7 @@
 // How long another connection waits to write while this thread writes without a pause, attached or over a bare one.
 import { DatabaseSync } from "node:sqlite";
 import { Worker } from "node:worker_threads";
+import { reportRatio } from "@quillmoor/encoding/testing/compared-times";
 import { attachServerDatabase } from "./attach.ts";
 import { openTestServerFile } from "./testing/server-database.ts";
 
@@ -35,8 +36,13 @@ const attachedInsert = attached.database.prepare(WRITE);
 const besideAttached = waitBeside(() => attachedInsert.run());
 attached.close();
 
-console.log(
-  `a write beside a thread that never pauses: ${(besideAttached / besideBare).toFixed(2)}x beside a bare connection, ` +
-    `at most 0.5x (${besideAttached.toFixed(2)} ms)`,
+reportRatio(
+  {
+    what: "a write beside a thread that never pauses",
+    plainly: "one beside a bare connection",
+    ratio: besideAttached / besideBare,
+    limit: 0.5,
+  },
+  `${besideAttached.toFixed(2)} ms`,
 );
 for (const cleanUp of cleanUps) cleanUp();

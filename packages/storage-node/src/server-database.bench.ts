@@ -3,6 +3,7 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
+import { reportRatio } from "@quillmoor/encoding/testing/compared-times";
 import { replacePrivateFile, syncDirectory } from "@quillmoor/private-files/private-files";
 import { joinMigrations } from "@quillmoor/sqlite-node/schema";
 import { borrowServerRepository } from "./repository.ts";
@@ -63,9 +64,14 @@ async function benchOpening(): Promise<void> {
     }
   }
   const [ownedTime, rawTime] = [median(owned), median(raw)];
-  const detail = `${ownedTime.toFixed(1)} ms against ${rawTime.toFixed(1)} ms`;
-  console.log(
-    `opening a server directory: ${(ownedTime / rawTime).toFixed(2)}x the raw open, replay and writes, at most 1.5x (${detail})`,
+  reportRatio(
+    {
+      what: "opening a server directory",
+      plainly: "the raw open, replay and writes",
+      ratio: ownedTime / rawTime,
+      limit: 1.5,
+    },
+    `${ownedTime.toFixed(1)} ms against ${rawTime.toFixed(1)} ms`,
   );
 }
 
@@ -85,7 +91,10 @@ async function benchLease(): Promise<void> {
     rawTime = Math.min(rawTime, read(raw));
     lentTime = Math.min(lentTime, read(lent));
   }
-  console.log(`a keyed read through a lease: ${(lentTime / rawTime).toFixed(2)}x the raw statement, at most 1.1x`);
+  reportRatio(
+    { what: "a keyed read through a lease", plainly: "the raw statement", ratio: lentTime / rawTime, limit: 1.1 },
+    `${((lentTime * 1000) / READS).toFixed(2)} µs`,
+  );
   connection.close();
   await owner.close();
 }

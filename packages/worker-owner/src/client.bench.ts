@@ -1,5 +1,6 @@
 // A call through the owner against a bare message port that echoes the same records.
 import { Worker } from "node:worker_threads";
+import { reportRatio } from "@quillmoor/encoding/testing/compared-times";
 import type { FixtureMethods } from "./client.fixture.ts";
 import { WorkerOwner } from "./client.ts";
 
@@ -49,9 +50,14 @@ for (const inFlight of [1, 256]) {
     owned.push(await measure((value) => owner.call.echo(value), inFlight));
   }
   const [bareBest, ownedBest] = [Math.min(...bare), Math.min(...owned)];
-  const times = `${ownedBest.toFixed(1)} µs against ${bareBest.toFixed(1)} µs`;
-  console.log(
-    `${inFlight} in flight: ${(ownedBest / bareBest).toFixed(2)}x a bare message port, at most 1.25x (${times})`,
+  reportRatio(
+    {
+      what: `calls with ${inFlight} in flight`,
+      plainly: "a bare message port",
+      ratio: ownedBest / bareBest,
+      limit: 1.25,
+    },
+    `${ownedBest.toFixed(1)} µs against ${bareBest.toFixed(1)} µs`,
   );
 }
 await owner.close();

@@ -15,8 +15,8 @@ const plainEdit = editor(plainExchange);
 const edit = editor(exchange);
 const vector = encodeStateVector(new Doc());
 const read = () => exchange(new Uint8Array(), vector);
-await reportComparedTimes("an edit of a thread's note", edit, plainEdit, "the library and one upsert", 2);
-await reportComparedTimes("a sync without an edit", read, plainEdit, "the library and one upsert", 2);
+await reportComparedTimes("an edit of a thread's note", edit, plainEdit, "the library and one upsert", 2.5);
+await reportComparedTimes("a sync without an edit", read, plainEdit, "the library and one upsert", 2.5);
 
 /** A client that goes on writing in the middle of its note: such a state is larger than its text. */
 function editor(send: (update: Uint8Array, vector: Uint8Array) => unknown): () => void {

@@ -45,6 +45,7 @@ try {
       repeated(() => resources.compareAndSet(key, revision++, { version: 1, savedAt: 1, value })),
       repeated(() => saveRaw(rawRevision++, value)),
       "the same statements with a bare JSON.stringify",
+      2,
     );
   }
 } finally {

@@ -17,8 +17,8 @@ fillChannel(world, ada, group, CHANNEL_SIZE);
 for (let count = 0; count < 8; count += 1) fillChannel(world, ben, world.group(ben), CHANNEL_SIZE);
 linkRequests();
 
-await report("a page of 50 messages", () => channels.history(ada, direct), rawPage(direct));
-await report("a page of 50 messages in a group", () => channels.history(ada, group), rawPage(group));
+await report("a page of 50 messages", () => channels.history(ada, direct), rawPage(direct), 1);
+await report("a page of 50 messages in a group", () => channels.history(ada, group), rawPage(group), 1);
 
 const last = latestSequence(direct);
 const markAll = rawMark(0);
@@ -26,6 +26,7 @@ await report(
   `marking ${CHANNEL_SIZE} messages read`,
   () => undone(() => channels.markRead(ben, direct, last)),
   () => undone(() => markAll(last)),
+  1.5,
 );
 
 const markNewest = rawMark(last - 1);
@@ -34,22 +35,26 @@ await report(
   `marking one more read after ${CHANNEL_SIZE}`,
   () => undone(() => channels.markRead(ben, direct, last)),
   () => undone(() => markNewest(last)),
+  2.5,
 );
-await report("searching all channels without a hit", () => channels.searchAll(ada, "needle"), rawScan("needle"));
+await report("searching all channels without a hit", () => channels.searchAll(ada, "needle"), rawScan("needle"), 2);
 
 const fileMessage = world.say(ada, group, "[Attachment: film]");
-const otherMessage = world.say(ada, group, "[Attachment: note]");
 storeFile(fileMessage, 20 * 1024 * 1024);
-storeFile(otherMessage, 1);
-const downloadBoth = () => {
-  // The other file in between, so that each round reads the large one anew.
-  download(world.sequenceOf(otherMessage));
+const notes = Array.from({ length: 8 }, (_, index) => {
+  const messageId = world.say(ada, group, `[Attachment: note ${index}]`);
+  storeFile(messageId, 1);
+  return world.sequenceOf(messageId);
+});
+const downloadAll = () => {
+  // The last few files are remembered. The notes push the large one out, so that each round reads it anew.
+  for (const note of notes) download(note);
   download(world.sequenceOf(fileMessage));
 };
-await report("downloading a file of 20 MiB", downloadBoth, rawFile(fileMessage));
+await report("downloading a file of 20 MiB", downloadAll, rawFile(fileMessage), 4);
 
-function report(what: string, ours: () => unknown, raw: () => unknown): Promise<void> {
-  return reportComparedTimes(what, ours, raw, "raw SQL");
+function report(what: string, ours: () => unknown, raw: () => unknown, limit: number): Promise<void> {
+  return reportComparedTimes(what, ours, raw, "raw SQL", limit);
 }
 
 function undone(action: () => void): void {

@@ -30,5 +30,6 @@ for (const threads of [10_000, 100_000]) {
     },
     () => structuredClone(selects.map((select) => select.all())),
     "its SELECTs and the copy",
+    1.5,
   );
 }

@@ -1,5 +1,6 @@
 // Merges into an actor's full set of read receipts, held against the bare inserts and one delete that keeps the set
 // as small, without the trim of each thread.
+import { reportRatio } from "@quillmoor/encoding/testing/compared-times";
 import { openTestServerDatabase } from "../testing/server-database.ts";
 import {
   THREAD_READ_RECEIPTS_PER_ACTOR,
@@ -30,8 +31,10 @@ for (const size of [1, THREAD_READ_RECEIPTS_PER_MERGE]) {
       time(() => ours(receipts)),
     );
   }
-  const ratio = (oursTime / rawTime).toFixed(2);
-  console.log(`merge of ${size} read receipts: ${ratio}x the raw statements, at most 2x (${oursTime.toFixed(3)} ms)`);
+  reportRatio(
+    { what: `merge of ${size} read receipts`, plainly: "the raw statements", ratio: oursTime / rawTime, limit: 2 },
+    `${oursTime.toFixed(3)} ms`,
+  );
 }
 
 /** One turn in each of `size` threads, which follow each other. */

@@ -18,6 +18,7 @@ await reportComparedTimes(
   () => sync(reader.context),
   () => plain(reader.context.actorId),
   "raw SQL",
+  0.5,
 );
 readAll(reader);
 readAll(newcomer);
@@ -26,12 +27,14 @@ await reportComparedTimes(
   () => sync(reader.context),
   () => plain(reader.context.actorId),
   "raw SQL",
+  0.5,
 );
 await reportComparedTimes(
   "with 500,000 read messages",
   () => sync(reader.context),
   () => sync(newcomer.context),
   "the same with 1,000",
+  1.25,
 );
 
 interface Member {

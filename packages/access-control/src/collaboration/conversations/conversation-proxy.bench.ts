@@ -21,4 +21,4 @@ async function plainDiscovery() {
 }
 
 const discovery = () => service.discover(ann, "", null);
-await reportComparedTimes("listing 200 conversations", discovery, plainDiscovery, "one query");
+await reportComparedTimes("listing 200 conversations", discovery, plainDiscovery, "one query", 3.5);

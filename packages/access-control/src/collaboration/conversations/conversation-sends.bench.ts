@@ -20,7 +20,7 @@ service.authorizeExecution(ann, "thread", "typed");
 service.executionStarted("thread", "typed", "turn");
 
 const [rawSend, rawStart] = [rawConversationSend(), rawTurnStart()];
-await reportComparedTimes(`${TIMES} sends into a conversation`, repeat(send), repeat(rawSend), "raw SQL");
+await reportComparedTimes(`${TIMES} sends into a conversation`, repeat(send), repeat(rawSend), "raw SQL", 1.5);
 
 const requests = Array.from({ length: 60 * TIMES }, send);
 await reportComparedTimes(
@@ -34,6 +34,7 @@ await reportComparedTimes(
     for (const id of requests.splice(0, TIMES)) rawStart(id, randomUUID());
   },
   "two raw transactions each",
+  1.5,
 );
 for (const cleanUp of cleanUps) await cleanUp();
 

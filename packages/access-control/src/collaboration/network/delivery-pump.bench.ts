@@ -1,6 +1,6 @@
 // How soon a new request reaches the engine host beside thousands that got stuck, and what a pass costs beside
 // everything that was ever delivered: held against its bare select.
-
+import { reportRatio } from "@quillmoor/encoding/testing/compared-times";
 import type { ExecutionState } from "../../ledger/ledger-rows.ts";
 import { openTwoSides } from "../../testing/test-collaboration.ts";
 
@@ -30,7 +30,10 @@ const reads = [
   "SELECT * FROM actor_channel_execution_membership WHERE request_id = ?",
 ].map((sql) => database.prepare(sql));
 const [rawTime, ourTime] = [await best(1000, () => reads.map((read) => read.get("x"))), await best(1000, authorize)];
-console.log(`the engine asks for an input: ${(ourTime / rawTime).toFixed(2)}x the bare reads`);
+reportRatio(
+  { what: "the engine asks for an input", plainly: "the bare reads", ratio: ourTime / rawTime, limit: 3.5 },
+  `${(ourTime * 1000).toFixed(0)} µs`,
+);
 
 service.start();
 const clockTimer = setInterval(() => {
@@ -51,7 +54,10 @@ for (const cleanUp of cleanUps) await cleanUp();
 async function reportPass(beside: string): Promise<void> {
   const bare = await best(200, () => select.all(0));
   const pass = await best(200, () => service.pump(true));
-  console.log(`a pass beside ${beside}: ${(pass / bare).toFixed(2)}x its select (${(pass * 1000).toFixed(0)} µs)`);
+  reportRatio(
+    { what: `a pass beside ${beside}`, plainly: "its select", ratio: pass / bare, limit: 2 },
+    `${(pass * 1000).toFixed(0)} µs`,
+  );
 }
 
 async function delay(): Promise<number> {

@@ -33,6 +33,6 @@ function times(action: () => void): () => void {
   };
 }
 
-await reportComparedTimes(`${SENDS} messages that queue a turn`, times(send), times(rawSend), "raw SQL");
+await reportComparedTimes(`${SENDS} messages that queue a turn`, times(send), times(rawSend), "raw SQL", 1.25);
 await service.close();
 for (const cleanUp of cleanUps) cleanUp();

@@ -22,12 +22,14 @@ for (const grants of [100, 90_000]) {
     check((resource) => actors.can(context, resource, ACTION)),
     find,
     "a map lookup",
+    3,
   );
   await reportComparedTimes(
     `isCurrent, ${grants} grants`,
     check(() => actors.isCurrent(context)),
     findActor,
     "a map lookup",
+    3,
   );
 }
 
@@ -41,6 +43,7 @@ for (const [grants, bots] of [
     () => actors.ownerCommitted(),
     rows,
     "filling plain maps",
+    2,
   );
 }
 
@@ -58,6 +61,7 @@ for (const [grants, bots] of [
     repeat(() => actors.authenticateSession(token)),
     bare,
     "its SELECT and one digest",
+    2.5,
   );
 }
 

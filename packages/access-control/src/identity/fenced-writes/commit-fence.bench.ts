@@ -2,6 +2,7 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { reportRatio } from "@quillmoor/encoding/testing/compared-times";
 import { WorkerOwner } from "@quillmoor/worker-owner/client";
 import { serveCommitFence } from "./commit-fence.ts";
 
@@ -22,8 +23,9 @@ for (let round = 0; round < ROUNDS; round += 1) {
   times.open = Math.min(times.open, await owner.call.measure(false, WRITES));
 }
 const micro = (time: number) => `${((time * 1000) / WRITES).toFixed(0)} µs`;
-console.log(
-  `fenced write: ${(times.fenced / times.open).toFixed(2)} of one without a fence (${micro(times.fenced)} against ${micro(times.open)})`,
+reportRatio(
+  { what: "a fenced write", plainly: "one without a fence", ratio: times.fenced / times.open, limit: 2 },
+  `${micro(times.fenced)} against ${micro(times.open)}`,
 );
 await owner.close();
 stop();

@@ -29,4 +29,5 @@ await reportComparedTimes(
   repeat(() => accounts.authenticate(token)),
   repeat(() => select.get(sha256Hex(token))),
   "its SELECT and one digest",
+  3,
 );

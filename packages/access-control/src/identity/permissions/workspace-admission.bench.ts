@@ -38,4 +38,5 @@ await reportComparedTimes(
   repeat(() => projection.current(claim)),
   repeat(() => scan.get(claim.actorId, binding(17))),
   "one scan of the audit",
+  2,
 );

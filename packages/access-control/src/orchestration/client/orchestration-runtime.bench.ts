@@ -1,6 +1,7 @@
 // The orchestration storage in its worker, held against a bare worker port and raw SQL on the same file.
 import { statSync } from "node:fs";
 import { Worker } from "node:worker_threads";
+import { reportRatio } from "@quillmoor/encoding/testing/compared-times";
 import { openTestServerFile } from "@quillmoor/storage-node/testing/server-database";
 import { openOrchestrationRuntimeCompanion } from "./orchestration-runtime-companion.ts";
 
@@ -43,7 +44,7 @@ const rawUpdate = () =>
     bare.once("message", resolve);
     bare.postMessage(change());
   });
-await report("a changed request", 300, () => storage.updateExecution(change()), rawUpdate);
+await report("a changed request", 300, () => storage.updateExecution(change()), rawUpdate, 1.5);
 
 const same = change();
 await storage.updateExecution(same);
@@ -54,8 +55,10 @@ console.log(`100 unchanged requests: ${statSync(`${location}-wal`).size - writte
 const work = () => storage.work(clock.time);
 const quiet = await best(100, work);
 fillThreads();
-console.log(
-  `due work beside ${THREADS} finished threads: ${((await best(100, work)) / quiet).toFixed(2)}x without them`,
+const busy = await best(100, work);
+reportRatio(
+  { what: `due work beside ${THREADS} finished threads`, plainly: "without them", ratio: busy / quiet, limit: 1.5 },
+  `${busy.toFixed(3)} ms`,
 );
 
 const views = database.prepare("SELECT thread_id FROM quillmoor_orchestration_runtime_views");
@@ -66,6 +69,7 @@ for (const includeTerminal of [false, true]) {
     1,
     () => storage.targets(includeTerminal, clock.time),
     () => [views.all(), relations.all()],
+    2,
   );
 }
 
@@ -73,9 +77,15 @@ await storage.close();
 await bare.terminate();
 for (const cleanUp of cleanUps) cleanUp();
 
-async function report(what: string, times: number, ours: () => unknown, raw: () => unknown): Promise<void> {
+async function report(
+  what: string,
+  times: number,
+  ours: () => unknown,
+  raw: () => unknown,
+  limit: number,
+): Promise<void> {
   const [rawTime, ourTime] = [await best(times, raw), await best(times, ours)];
-  console.log(`${what}: ${(ourTime / rawTime).toFixed(2)}x the bare work (${ourTime.toFixed(3)} ms)`);
+  reportRatio({ what, plainly: "the bare work", ratio: ourTime / rawTime, limit }, `${ourTime.toFixed(3)} ms`);
 }
 
 /** The mean time of an action, at its best of several rounds. */

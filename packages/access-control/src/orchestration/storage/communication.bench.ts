@@ -3,6 +3,7 @@
 import { once } from "node:events";
 import { Worker } from "node:worker_threads";
 import { randomUUID } from "@quillmoor/encoding/digests";
+import { reportRatio } from "@quillmoor/encoding/testing/compared-times";
 import { attachServerDatabase } from "@quillmoor/storage-node/attach";
 import { openTestServerFile } from "@quillmoor/storage-node/testing/server-database";
 import { TestCollaboration } from "../../testing/test-collaboration.ts";
@@ -40,8 +41,9 @@ for (let round = 0; round < ROUNDS; round += 1) {
   rawTime = Math.min(rawTime, await meanTime(rawSend));
   ourTime = Math.min(ourTime, await meanTime(send));
 }
-console.log(
-  `a message that queues a turn: ${(ourTime / rawTime).toFixed(2)}x the bare work (${ourTime.toFixed(3)} ms)`,
+reportRatio(
+  { what: "a message that queues a turn", plainly: "the bare work", ratio: ourTime / rawTime, limit: 1.7 },
+  `${ourTime.toFixed(3)} ms`,
 );
 
 await fixture.service.close();

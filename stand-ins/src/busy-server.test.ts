@@ -4,7 +4,7 @@ import { once } from "node:events";
 import { test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
-import { randomNumbers } from "@quillmoor/access-control/testing/random-numbers";
+import { randomNumbers } from "@quillmoor/encoding/testing/random-numbers";
 import { type Crowd, gatherCrowd, readReceipts } from "./testing/crowd.ts";
 import { createDirectory, hostEvents, TestServer } from "./testing/test-server.ts";
 

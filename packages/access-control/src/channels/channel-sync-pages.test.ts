@@ -1,9 +1,9 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { randomNumbers } from "@quillmoor/encoding/testing/random-numbers";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import { insertExecutionRequest } from "../ledger/ledger-writes.ts";
 import { OutsideConnection } from "../testing/outside-connection.ts";
-import { randomNumbers } from "../testing/random-numbers.ts";
 import { TestChannels } from "../testing/test-channels.ts";
 import { openTestCollaboration } from "../testing/test-collaboration.ts";
 import type { ChannelMessageView, ChannelSyncPage } from "./channel-records.ts";

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { randomNumbers } from "@quillmoor/encoding/testing/random-numbers";
 import { OutsideConnection } from "../../testing/outside-connection.ts";
-import { randomNumbers } from "../../testing/random-numbers.ts";
 import { openTestCollaboration } from "../../testing/test-collaboration.ts";
 import { type CommunicationExtension, installCommunicationExtension } from "../communication-extension.ts";
 import type { ChannelOutboundDelivery } from "./channel-deliveries.ts";

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { randomNumbers } from "@quillmoor/encoding/testing/random-numbers";
 import type { ActorContext } from "@quillmoor/identity-core/types";
-import { randomNumbers } from "../../testing/random-numbers.ts";
 import { TestChannels } from "../../testing/test-channels.ts";
 import { readState } from "../channel-mentions.ts";
 import { markMessageRead } from "../channel-messages.ts";

@@ -72,5 +72,6 @@ async function answer(collaboration: Collaboration, bot: ActorContext, requestId
 function answerTo(text: string): string {
   const characters = [...text.replaceAll(/\s+/g, " ")];
   const quote = characters.slice(0, QUOTE_LENGTH).join("") + (characters.length > QUOTE_LENGTH ? "…" : "");
-  return `I have read "${quote}". A real engine would get to work now.`;
+  const next = text.trimEnd().endsWith("?") ? "What should I know first?" : "A real engine would get to work now.";
+  return `I have read "${quote}". ${next}`;
 }

@@ -146,7 +146,7 @@ function signIn(network: NetworkSide): Promise<ActorContext> {
 /** Whoever sits at this machine, be it at its terminal or before its window. */
 export function thePerson(): VerifiedPrincipal {
   const expiresAt = Date.now() + DAY;
-  return parsePrincipal({ provider: "terminal", subject: "person", displayName: "Person at the terminal", expiresAt });
+  return parsePrincipal({ provider: "terminal", subject: "person", displayName: "Person at this machine", expiresAt });
 }
 
 /** The states of a request that fares well, in their order, as the terminal tells them. */

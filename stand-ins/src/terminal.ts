@@ -1,21 +1,17 @@
 // Lets the person at the terminal write to a bot, and shows what becomes of each message.
-import { join, resolve } from "node:path";
-import { parseArgs, styleText } from "node:util";
+import { join } from "node:path";
+import { styleText } from "node:util";
 import { MAX_CONTENT } from "@quillmoor/access-control/ledger/fields";
 import { WorkerOwnerUnavailable } from "@quillmoor/worker-owner/client";
 import { closeAll } from "@quillmoor/worker-owner/close-all";
 import { StandInAgent } from "./agent.ts";
 import { Conversation, type SentMessage } from "./conversation.ts";
-import type { NetworkSide } from "./network-side.ts";
-import { isDiskFull, openDirectory, PlainFailure } from "./open-directory.ts";
+import { NetworkSide } from "./network-side.ts";
 import { pipedText } from "./piped-text.ts";
+import { cannotOpen, isDiskFull, PlainFailure } from "./plain-failure.ts";
+import { serverOfProfile } from "./profile.ts";
 import { Screen } from "./screen.ts";
 
-const HELP = `Opens a Quillmoor server directory, or creates one, and lets you write to a bot there.
-
-  npm start                           in .quillmoor/
-  npm start -- --directory <path>     in another directory
-  echo "Good morning" | npm start     sends one message, waits for its turn and ends`;
 const INSTRUCTIONS = `You are signed in, and Helper is your bot. Write to it and press Enter.
 Ctrl-C ends the program; the conversation stays.`;
 const KEPT = "What was accepted is kept for the next start.";
@@ -23,43 +19,38 @@ const YOU = "You";
 const EXAMPLE = "Good morning";
 const SHOWN_LENGTH = 500;
 
-try {
-  const { directory, help } = readArguments();
-  if (help) console.log(HELP);
-  else await run(resolve(directory));
-} catch (error) {
-  console.error(plainMessage(error) ?? error);
-  process.exitCode = 1;
-}
-
-/** One line for what happens to people; any other failure is one of the program, and shows where. */
-function plainMessage(error: unknown): string | undefined {
-  if (error instanceof PlainFailure) return error.message;
-  if (error instanceof WorkerOwnerUnavailable) return `The server can't go on: ${error.message}. ${KEPT}`;
-  if (isDiskFull(error)) return `The server can't go on: the disk is full. ${KEPT}`;
-  return undefined;
-}
-
-function readArguments() {
+/** Runs the conversation of a profile until the person ends it, or until what came in through a pipe is answered. */
+export async function talkAtTerminal(profile: string): Promise<void> {
   try {
-    return parseArgs({
-      options: { directory: { type: "string", default: ".quillmoor" }, help: { type: "boolean", short: "h" } },
-    }).values;
+    await run(profile);
   } catch (error) {
-    throw new PlainFailure(`${(error as Error).message}\n\n${HELP}`);
+    throw plainFailure(error);
   }
 }
 
-async function run(directory: string): Promise<void> {
+/** One line for what happens to people. Any other failure is one of the program, and shows where. */
+function plainFailure(error: unknown): unknown {
+  if (error instanceof WorkerOwnerUnavailable) {
+    return new PlainFailure(`The server can't go on: ${error.message}. ${KEPT}`, { cause: error });
+  }
+  if (isDiskFull(error)) return new PlainFailure(`The server can't go on: the disk is full. ${KEPT}`, { cause: error });
+  return error;
+}
+
+async function run(profile: string): Promise<void> {
   // Aborted with the error because of which the program can't go on, or with null when it is simply to end.
   const stop = new AbortController();
   for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.once(signal, () => stop.abort(null));
   // Whoever read the output has gone.
   process.stdout.on("error", () => stop.abort(null));
 
-  const agent = new StandInAgent(join(directory, "engine-host.jsonl"));
-  const network = await openDirectory(directory, agent.host, { onFailure: (error) => stop.abort(error) });
-  console.log(`This is the Quillmoor server in ${directory}.`);
+  const server = serverOfProfile(profile);
+  const agent = new StandInAgent(join(server, "engine-host.jsonl"));
+  const onFailure = (error: Error) => stop.abort(error);
+  const network = await NetworkSide.open(server, agent.host, { onFailure }).catch((error) => {
+    throw cannotOpen(profile, error);
+  });
+  console.log(`This is the Quillmoor server in ${server}.`);
   await closeAll([() => converse(network, agent, stop), () => network.close()]);
 }
 

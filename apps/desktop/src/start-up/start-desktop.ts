@@ -5,20 +5,24 @@ import { loadDesktop } from "./load-desktop.ts";
 import { claimProfile, startUp } from "./start-up.ts";
 
 /**
- * Runs this process as the desktop, until the person quits.
+ * Runs this process as the desktop, until the person quits. Gives the origin of its page once that is there, or null when
+ * it has none.
  * @param resourcesDirectory where the daemon and the workbench page lie
  */
-export async function startDesktop(resourcesDirectory: string): Promise<void> {
+export async function startDesktop(resourcesDirectory: string, args: readonly string[]): Promise<string | null> {
   const product = resolveDesktopProduct(parse(process.execPath).name);
-  const args = process.argv.slice(2);
   const desktop = loadDesktop(await openDesktopRuntime(product.displayName), { product, resourcesDirectory, args });
   try {
-    if (!(await claimProfile(desktop))) process.exit(0);
+    if (!(await claimProfile(desktop))) {
+      console.log("Quillmoor is open already.");
+      process.exit(0);
+    }
     await startUp(desktop, args);
+    return desktop.rendererOrigin;
   } catch (error) {
     if (desktop.lifecycle.quitting) {
       console.error("The start-up was cut off:", error);
-      return;
+      return null;
     }
     await desktop.runtime.showError("Quillmoor failed to start", failureText(error));
     process.exit(1);

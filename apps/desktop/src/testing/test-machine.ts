@@ -28,7 +28,7 @@ export class TestMachine {
     const machine = new TestMachine(directory, await drivenPath(join(directory, "bin")));
     machine.install(behaviour);
     const program = `import { startDesktop } from "${START}";
-      await startDesktop(import.meta.dirname + "/files");
+      await startDesktop(import.meta.dirname + "/files", process.argv.slice(2));
       console.log("${SHOWN}");`;
     writeFileSync(join(directory, "desktop.mjs"), program);
     context.after(() => machine.#close());

@@ -21,8 +21,8 @@ export async function createMainWindow(desktop: DesktopState): Promise<void> {
   if (desktop.thinServer) return openRemoteWindow(desktop, desktop.thinServer, { main: true });
   // Takes a while in a source tree, as the daemon's start does.
   const bridgeScript = desktopBridgeScript(desktop);
-  const origin = await ensureLoopbackHost(desktop);
-  const placement = await placeWindow(desktop, { main: true });
+  // The one waits for the daemon, the other for the engine.
+  const [origin, placement] = await Promise.all([ensureLoopbackHost(desktop), placeWindow(desktop, { main: true })]);
   if (desktop.lifecycle.quitting) return;
   const window = desktop.runtime.createWindow({
     ...titles(desktop.devWorktreeLabel),

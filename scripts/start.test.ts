@@ -6,9 +6,9 @@ import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import { test } from "node:test";
 import { fileURLToPath } from "node:url";
-import { createDirectory } from "./testing/test-server.ts";
+import { createDirectory } from "../stand-ins/src/testing/test-server.ts";
 
-const PROGRAM = fileURLToPath(import.meta.resolve("./terminal.ts"));
+const PROGRAM = fileURLToPath(import.meta.resolve("./start.ts"));
 
 test("a message that was interrupted on its way has its answer after the next start, before the new one", async (t) => {
   const directory = createDirectory(t);
@@ -37,7 +37,7 @@ test("a turn that a power cut has cut off is told of at every later start", asyn
   await untilWritten(first, "#1 injected");
   first.kill("SIGKILL");
   await ended;
-  appendFileSync(join(directory, "engine-host.jsonl"), '{"kind":"sta');
+  appendFileSync(join(directory, "human-account/engine-host.jsonl"), '{"kind":"sta');
   for (const text of ["Are you there?", "Once more"]) {
     const { output, errors, code } = await run(["--directory", directory], text);
     assert.match(output, /You: Good morning\n {2}#1 cut off: /);
@@ -75,13 +75,13 @@ test("whoever can't be let in is told why in one line", async (t) => {
   await untilWritten(owner, "This is the Quillmoor server");
 
   for (const [directory, reason] of [
-    [open, "another process has it open"],
+    [open, "it is in use, by Quillmoor's window or at another terminal"],
     [file, "there is a file in its place"],
-    [others, "it holds other files, and a server needs a directory of its own"],
+    [others, "it holds other files, and Quillmoor needs a directory of its own"],
   ] as const) {
     assert.deepEqual(await run(["--directory", directory], ""), {
       output: "",
-      errors: `The server directory ${directory} can't be opened: ${reason}.\n`,
+      errors: `Quillmoor can't open ${directory}: ${reason}.\n`,
       code: 1,
     });
   }

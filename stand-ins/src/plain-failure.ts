@@ -1,0 +1,53 @@
+import { randomUUID } from "node:crypto";
+import { existsSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { primaryResultCode } from "@quillmoor/sqlite-node/errors";
+
+/** Its message says all that whoever started the program needs to know. */
+export class PlainFailure extends Error {
+  override readonly name = "PlainFailure";
+}
+
+/** Why a directory that somebody has named by hand is of no use. */
+export function cannotOpen(directory: string, error: unknown): PlainFailure {
+  // A lock that can't be written fails like one that is held, so the reason may have to be looked for.
+  const { code = "", message } = error as NodeJS.ErrnoException;
+  const reason = REASONS[writingFailure(directory) ?? ""] ?? REASONS[code] ?? message;
+  return new PlainFailure(`Quillmoor can't open ${directory}: ${reason}.`, { cause: error });
+}
+
+export function isDiskFull(error: unknown): boolean {
+  return primaryResultCode(error) === SQLITE_FULL || REASONS[(error as NodeJS.ErrnoException).code ?? ""] === DISK_FULL;
+}
+
+/** About what an empty server needs. */
+const NEW_SERVER_BYTES = 2 * 1024 * 1024;
+
+const SQLITE_FULL = 13;
+
+const NO_DIRECTORY = "there is a file in its place";
+const NO_ACCESS = "you may not write there";
+const DISK_FULL = "the disk is full";
+
+const REASONS: Readonly<Record<string, string>> = {
+  ELOCKED: "it is in use, by Quillmoor's window or at another terminal",
+  ENOTEMPTY: "it holds other files, and Quillmoor needs a directory of its own",
+  EEXIST: NO_DIRECTORY,
+  ENOTDIR: NO_DIRECTORY,
+  EACCES: NO_ACCESS,
+  EPERM: NO_ACCESS,
+  EROFS: NO_ACCESS,
+  ENOSPC: DISK_FULL,
+  EDQUOT: DISK_FULL,
+};
+
+function writingFailure(directory: string): string | undefined {
+  const path = join(directory, `${randomUUID()}.tmp`);
+  try {
+    writeFileSync(path, Buffer.alloc(NEW_SERVER_BYTES));
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code;
+  } finally {
+    if (existsSync(path)) rmSync(path);
+  }
+}

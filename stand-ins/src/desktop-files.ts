@@ -1,5 +1,5 @@
 import { globSync, mkdirSync, readFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { pageScript } from "@quillmoor/desktop-runtime/page-script";
 import { sha256Hex } from "@quillmoor/encoding/digests";
@@ -16,6 +16,8 @@ export interface DesktopFiles {
 
 const ROOT = fileURLToPath(new URL("../../", import.meta.url));
 const PAGE = new URL("./workbench/workbench.page.ts", import.meta.url);
+/** The desktop's own, also in its tray. */
+const MARK = new URL("../../apps/desktop/build/tray/mark.svg", import.meta.url);
 
 /** Writes the daemon's entry file and the workbench page, each only when it has changed. */
 export function writeDesktopFiles(directory: string = join(ROOT, "dist"), behaviour?: DaemonBehaviour): DesktopFiles {
@@ -23,8 +25,8 @@ export function writeDesktopFiles(directory: string = join(ROOT, "dist"), behavi
   const rendererRoot = join(directory, "workbench");
   replaceIfChanged(daemonEntry, daemonEntryText(behaviour));
   replaceIfChanged(join(rendererRoot, "workbench.js"), pageScript(PAGE, "workbench"));
-  for (const name of ["index.html", "workbench.css"]) {
-    replaceIfChanged(join(rendererRoot, name), readFileSync(new URL(name, PAGE), "utf8"));
+  for (const file of [new URL("index.html", PAGE), new URL("workbench.css", PAGE), MARK]) {
+    replaceIfChanged(join(rendererRoot, basename(file.pathname)), readFileSync(file, "utf8"));
   }
   return { daemonEntry, rendererRoot };
 }

@@ -8,6 +8,7 @@ import { Emitter } from "../emitter.ts";
 import { hasDisplay } from "../linux/programs.ts";
 import { partitionDirectory } from "../partition-directory.ts";
 import { allowGuests } from "./guests.ts";
+import type { EnginePage } from "./page.ts";
 import type { PageDocument } from "./page-document.ts";
 import { EnginePartition } from "./partition.ts";
 import { Theme } from "./theme.ts";
@@ -21,8 +22,8 @@ interface Answer {
 /** What the desktop has of the person's Chromium. */
 export class Chromium extends Emitter<Pick<RuntimeEvents, "windowBlur">> {
   readonly bridge = new BridgeChannels();
-  readonly #name: string;
   readonly theme = new Theme();
+  readonly #name: string;
   readonly #windows = new Set<EngineWindow>();
   readonly #partitions = new Map<string, EnginePartition>();
   #profile: string | null = null;
@@ -86,7 +87,7 @@ export class Chromium extends Emitter<Pick<RuntimeEvents, "windowBlur">> {
 
   /** Over the window's page, or in a small window of its own: a page without a bridge shows what others have made. */
   async ask(question: Question, on?: AppWindow): Promise<Answer> {
-    const page = [...this.#windows].find((window) => window === on && window.visible)?.page;
+    const page = on?.visible ? (on.page as EnginePage) : null;
     if (page?.hasBridge && page.document !== null) return answerTo(question, page.document);
     const partition = this.partition();
     const window = this.createWindow({ title: this.#name, bounds: { width: 460, height: 240 }, partition });

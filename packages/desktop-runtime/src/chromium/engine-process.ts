@@ -94,7 +94,10 @@ export class EngineProcess {
     const { directory, name } = this.options;
     const options = [`--user-data-dir=${directory}`, `--class=${name}`, `--app=${address}`, ...unboxedForRoot()];
     const launch = spawn(this.executable, options, { stdio: "ignore" });
+    // Alone with the directory, it would become an engine that nobody drives.
+    const off = this.client.browser.on("ended", () => launch.kill());
     const [code] = await once(launch, "exit");
+    off();
     if (code !== 0) throw new Error(`Chromium opened no window (${code})`);
   }
 

@@ -63,7 +63,7 @@ export class Engine {
   async open(page: PageGuard): Promise<Session> {
     const spare = this.#spare;
     this.#spare = null;
-    const session = spare ?? (await this.#create());
+    const session = spare === null || spare.ended ? await this.#create() : spare;
     this.#guard(session, page);
     session.on("Page.windowOpen", ({ url }) => {
       this.#wish = { page, url, background: false };

@@ -8,8 +8,6 @@ import type { RelayOptions } from "./relay.page.ts";
 const WORLD = "quillmoor";
 const BINDING = "quillmoorTell";
 
-const HEAR = "function (piece) { quillmoorHear(piece); }";
-
 /** The page works off one command of this length while the next is on its way. */
 const COMMAND_LENGTH = 50_000;
 
@@ -107,9 +105,10 @@ export class PageDocument extends Emitter<Tidings> {
     this.#unsaid = [];
     this.#unsaidLength = 0;
     for (const piece of cut(text)) {
-      const call = { executionContextId: this.context, functionDeclaration: HEAR, arguments: [{ value: piece }] };
+      // As the argument of a function that the protocol calls, the text costs the page six times as much.
+      const call = { expression: `quillmoorHear(${JSON.stringify(piece)})`, contextId: this.context };
       // Without an answer, there is nobody any more who would listen.
-      this.#session.request("Runtime.callFunctionOn", [call], () => {});
+      this.#session.request("Runtime.evaluate", [call], () => {});
     }
   }
 }

@@ -21,17 +21,19 @@ async function openRelay(context: TestContext) {
   server.listen(path);
   await once(server, "listening");
   const relay = spawn("python3", ["-c", endpointRelaySource, path], { stdio: ["pipe", "pipe", "inherit"] });
+  // Waited for from the start: it may end before its output is read.
+  const exited = once(relay, "exit");
   context.after(() => {
     relay.kill();
     server.close();
     rmSync(directory, { recursive: true });
   });
   const [peer] = (await accepted) as [Socket];
-  return { relay, peer };
+  return { relay, peer, exited };
 }
 
 test("a short message passes at once, and the answer comes after the input has ended", { skip }, async (t) => {
-  const { relay, peer } = await openRelay(t);
+  const { relay, peer, exited } = await openRelay(t);
   relay.stdin.write("question");
   assert.equal(String(await once(peer, "data")), "question");
   relay.stdin.end();
@@ -39,7 +41,7 @@ test("a short message passes at once, and the answer comes after the input has e
   const answer = Buffer.alloc(3_000_000, "answer");
   peer.end(answer);
   assert.equal(answer.equals(await buffer(relay.stdout)), true);
-  assert.deepEqual(await once(relay, "exit"), [0, null]);
+  assert.deepEqual(await exited, [0, null]);
 });
 
 test("more than the peer can take at once arrives whole", { skip }, async (t) => {
@@ -50,11 +52,12 @@ test("more than the peer can take at once arrives whole", { skip }, async (t) =>
 });
 
 test("the answer of a peer that doesn't listen to the end is still passed on", { skip }, async (t) => {
-  const { relay, peer } = await openRelay(t);
+  const { relay, peer, exited } = await openRelay(t);
   // What the relay can't pass on any more is no fault of this side.
   relay.stdin.on("error", () => {});
   relay.stdin.write(Buffer.alloc(3_000_000));
   await once(peer, "readable");
   peer.write("no", () => peer.destroy());
   assert.equal(await text(relay.stdout), "no");
+  assert.deepEqual(await exited, [0, null]);
 });

@@ -25,7 +25,7 @@ while True:
             pending = pending[peer.send(pending):]
         except BlockingIOError:
             pass
-        except BrokenPipeError:
+        except ConnectionError:
             # The peer takes no more, but its answer is still to be passed on.
             pending, reading, sending = b"", False, False
     if reading and source in readable:
@@ -41,6 +41,9 @@ while True:
             data = peer.recv(CHUNK)
         except BlockingIOError:
             continue
+        except ConnectionResetError:
+            # The peer has closed without reading everything; all that it sent has come.
+            break
         if not data:
             break
         sys.stdout.buffer.write(data)

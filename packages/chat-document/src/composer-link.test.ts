@@ -8,3 +8,17 @@ test("the next link is found from any place in a text", () => {
   assert.deepEqual(findMarkdownLink(text, 1), { start: 18, end: 28, label: "c d", path: "e\\)" });
   assert.equal(findMarkdownLink(text, 30), undefined);
 });
+
+for (const [text, found] of [
+  ["[a [b](c)", "[a [b](c)"],
+  ["[a [b] [c](d)", "[c](d)"],
+  ["[](a [b](c)", "[b](c)"],
+  ["[a]()[b](c)", "[b](c)"],
+  ["[a\\](b)", "[a\\](b)"],
+  ["[a](b [c](d\\)", undefined],
+] as const) {
+  test(`the first link in ${text} is ${found}`, () => {
+    const link = findMarkdownLink(text, 0);
+    assert.equal(link && text.slice(link.start, link.end), found);
+  });
+}

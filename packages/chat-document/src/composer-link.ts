@@ -1,4 +1,5 @@
 import type { TokenizerExtension, Tokens } from "marked";
+import { findOnLine } from "./paragraph-lines.ts";
 
 export interface MarkdownLink {
   /** Where its "[" stands. */
@@ -11,29 +12,32 @@ export interface MarkdownLink {
 }
 
 /**
- * A label in brackets, directly followed by a path in parentheses, on one line. A backslash makes the next character
- * plain, except that "](" always ends the label: a composed label may end with a backslash.
+ * A label in brackets, directly followed by a path in parentheses, on one line; or the beginning of one, within which no
+ * other link can begin. A backslash makes the next character plain, except that "](" always ends the label: a composed
+ * label may end with a backslash.
  */
-const LINK = /\[((?:\\(?!\]\()[^\r\n]|\\(?=\]\()|[^\]\\\r\n])+)\]\(((?:\\[^\r\n]|[^)\\\r\n])+)\)/;
+const LINK = /\[(?:((?:\\(?!\]\()[^\r\n]|\\(?=\]\()|[^\]\\\r\n])+)(?:\]\(((?:\\[^\r\n]|[^)\\\r\n])*)(\)?))?)?/g;
 const LINK_HERE = new RegExp(LINK, "y");
-const LINK_AHEAD = new RegExp(LINK, "g");
 
 /** The link that begins exactly at `index`. */
 export function linkAt(text: string, index: number): MarkdownLink | undefined {
-  return matchLink(LINK_HERE, text, index);
+  LINK_HERE.lastIndex = index;
+  const match = LINK_HERE.exec(text);
+  return match ? wholeLink(match) : undefined;
 }
 
 /** The first link at or after `startIndex`. */
 export function findMarkdownLink(text: string, startIndex: number): MarkdownLink | undefined {
-  return matchLink(LINK_AHEAD, text, Math.max(0, Math.trunc(startIndex)));
+  LINK.lastIndex = Math.max(0, Math.trunc(startIndex));
+  for (const match of text.matchAll(LINK)) {
+    const link = wholeLink(match);
+    if (link) return link;
+  }
+  return undefined;
 }
 
-function matchLink(pattern: RegExp, text: string, index: number): MarkdownLink | undefined {
-  pattern.lastIndex = index;
-  const match = pattern.exec(text);
-  if (match === null) return undefined;
-  const [raw, label, path] = match as unknown as [string, string, string];
-  return { start: match.index, end: match.index + raw.length, label, path };
+function wholeLink({ 0: raw, 1: label, 2: path, 3: end, index }: RegExpExecArray): MarkdownLink | undefined {
+  return label && path && end ? { start: index, end: index + raw.length, label, path } : undefined;
 }
 
 /** Removes the backslash before each punctuation character of ASCII. */
@@ -54,17 +58,19 @@ export const composerLinkTokenizer: TokenizerExtension = {
   name: "composerLink",
   level: "inline",
   start(source) {
-    return /[:!]?\[/.exec(source)?.index;
+    const bracket = findOnLine(source, "[");
+    if (bracket === undefined) return undefined;
+    return source[bracket - 1] === ":" || source[bracket - 1] === "!" ? bracket - 1 : bracket;
   },
   tokenizer(source) {
     // Taken by itself, so that no other rule reads the colon together with the link.
     if (source.startsWith(":[") && linkAt(source, 1)) return textToken(":");
     if (!source.startsWith("[")) return undefined;
-    const link = linkAt(source, 0);
-    if (link) return linkToken(source.slice(0, link.end), link);
-    // Brackets that are almost a link stay as they were typed.
     const [line] = source.split("\n", 1) as [string];
-    return line.includes("](") ? textToken(line) : undefined;
+    if (!line.includes("](")) return undefined;
+    const link = linkAt(line, 0);
+    // Brackets that are almost a link stay as they were typed.
+    return link ? linkToken(line.slice(0, link.end), link) : textToken(line);
   },
 };
 

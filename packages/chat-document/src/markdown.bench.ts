@@ -21,6 +21,7 @@ for (const [what, text, limit] of [
   ["200 KB of ordinary text", ORDINARY.repeat(200_000 / ORDINARY.length), 1.6],
   ["5,000 paragraphs with $$", "It costs $$ at least.\n\n".repeat(5000), 3],
   ["5,000 open braces", "A set begins with { and goes on for a while.\n\n".repeat(5000), 3],
+  ["5,000 lines of a log", '2027-01-01 10:00 level="info" It *may* rain\n'.repeat(5000), 3],
 ] as const) {
   for (const [whose, markdown] of [
     ["an assistant", assistantMarkdown],

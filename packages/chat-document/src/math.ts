@@ -1,5 +1,5 @@
 import type { TokenizerExtension, Tokens } from "marked";
-import { findInterruption, isBlankFrom } from "./paragraph-lines.ts";
+import { findInterruption, findOnLine, isBlankFrom } from "./paragraph-lines.ts";
 
 export interface MathToken extends Tokens.Generic {
   type: "math";
@@ -29,8 +29,7 @@ export const mathInlineTokenizer: TokenizerExtension = {
   name: "math",
   level: "inline",
   start(source) {
-    const opener = source.indexOf("\\(");
-    return opener === -1 ? undefined : opener;
+    return findOnLine(source, "\\(");
   },
   tokenizer(source) {
     const closer = source.startsWith("\\(") ? source.indexOf("\\)", 2) : -1;

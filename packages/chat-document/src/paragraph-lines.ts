@@ -18,3 +18,13 @@ export function findInterruption(text: string, begins: (line: number) => boolean
   }
   return undefined;
 }
+
+/**
+ * Where a text stands on the line at hand. For the `start` of inline extensions: text is read up to the end of its line
+ * anyway, and a look at all that follows would be repeated for each piece of it.
+ */
+export function findOnLine(text: string, searched: string): number | undefined {
+  const feed = text.indexOf("\n");
+  const index = (feed === -1 ? text : text.slice(0, feed)).indexOf(searched);
+  return index === -1 ? undefined : index;
+}

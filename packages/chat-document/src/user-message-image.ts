@@ -1,5 +1,6 @@
 import type { TokenizerExtension, Tokens } from "marked";
 import { textToken } from "./composer-link.ts";
+import { findOnLine } from "./paragraph-lines.ts";
 
 /** An image in a user message is shown as "!" and a link to it, and never loaded. */
 export const userMessageImageTokenizer: TokenizerExtension = {
@@ -7,7 +8,7 @@ export const userMessageImageTokenizer: TokenizerExtension = {
   level: "inline",
   childTokens: ["tokens"],
   start(source) {
-    return /!\[/.exec(source)?.index;
+    return findOnLine(source, "![");
   },
   tokenizer(source) {
     if (!source.startsWith("![")) return undefined;

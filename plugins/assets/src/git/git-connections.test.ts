@@ -16,11 +16,14 @@ function openConnections(change: Partial<GitTokenProvider> = {}) {
   const provider: GitTokenProvider = {
     host: "token.example",
     auth: "token",
-    save: async ({ token, ...identity }) => ({ identity, token, signing: generateGitSigningKey() }),
-    register: async (credential) => ({
-      ...credential,
-      signing: { ...credential.signing!, registration: "registered" },
-    }),
+    async save({ token, ...identity }, _previous, check) {
+      check();
+      return { identity, token, signing: generateGitSigningKey() };
+    },
+    async register(credential, check) {
+      check();
+      return { ...credential, signing: { ...credential.signing!, registration: "registered" } };
+    },
     ...change,
   };
   const connections = new GitConnections(vault, [provider, { host: "ssh.example", auth: "ssh", name: "Example" }]);
@@ -60,6 +63,7 @@ for (const [code, input] of [
   ["invalid", { ...save, host: "token.example", token: "a b" }],
   ["conflict", { ...save, revision: 1 }],
   ["git_username_invalid", { ...save, username: `${"x".repeat(128)} ` }],
+  ["git_username_invalid", { ...save, username: " " }],
   ["git_username_invalid", { host: "ssh.example", action: "generate-ssh", revision: 0 }],
   ["git_name_invalid", { host: "ssh.example", action: "generate-ssh", revision: 0, username: "ann" }],
   ["git_email_invalid", { ...save, email: "ann@home@example.com" }],
@@ -124,6 +128,16 @@ test("an access that lapses while a host is asked changes nothing", async () => 
   const input = { ...save, host: "token.example", token: "secret" };
   await assert.rejects(connections.update(ANN, input, check), { message: "lapsed" });
   assert.equal(connections.snapshot(ANN).hosts["token.example"]!.revision, 0);
+});
+
+test("a caller without access learns nothing, not even that the connection was stored", async () => {
+  const { vault, connections } = openConnections();
+  const lapsedAt = (revision: number) => () => {
+    if (vault.read(ANN, "ssh.example").revision === revision) throw new Error("lapsed");
+  };
+  await assert.rejects(connections.update(ANN, { ...save, revision: 7 }, lapsedAt(0)), { message: "lapsed" });
+  await assert.rejects(connections.update(ANN, save, lapsedAt(1)), { message: "lapsed" });
+  assert.deepEqual(vault.read(ANN, "ssh.example").credential?.identity, identity);
 });
 
 test("providers must have names of their own", () => {

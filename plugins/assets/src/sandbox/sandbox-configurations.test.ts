@@ -75,6 +75,7 @@ for (const [code, status, action] of [
   ["invalid", 400, { ...credential, name: "x".repeat(121) }],
   ["missing", 404, { action: "delete-credential" }],
   ["missing", 404, { action: "delete-environment" }],
+  ["missing", 404, { action: "save-environment", id: "x", name: "Mine", credentialId: "x", templateId: "a b" }],
   ["credential_missing", 400, { action: "save-environment", name: "Mine", credentialId: "x", templateId: "a b" }],
 ] as const) {
   test(`an update is refused as ${code}: ${JSON.stringify(action).slice(0, 130)}`, () => {
@@ -106,7 +107,7 @@ test("an account has 32 credentials at the most", () => {
 });
 
 test("everybody sees the platform's environments, and administrators what they run on", () => {
-  const { configurations, update } = openConfigurations();
+  const { configurations } = openConfigurations();
   configurations.adoptInstallation(DELIVERY, INSTALLED_KEY);
   const { environments, credentials } = configurations.snapshot(ANN, false);
   assert.deepEqual(credentials, []);
@@ -121,21 +122,18 @@ test("everybody sees the platform's environments, and administrators what they r
     [seen.credentials[0]!.source, seen.environments[0]!.credentialId],
     ["platform", seen.credentials[0]!.id],
   );
+});
 
-  const platform = { source: "platform" };
-  const [small, large] = seen.environments;
-  const swap = {
-    ...platform,
-    action: "save-environment",
-    id: small!.id,
-    name: "Small",
-    credentialId: small!.credentialId,
-  };
-  assert.throws(() => update({ ...swap, templateId: "large" }, { administrator: true }), {
-    code: "duplicate_template",
-  });
-  const left = update({ ...platform, action: "delete-environment", id: large!.id }, { administrator: true });
-  assert.deepEqual([left.revision, left.platformRevision, left.environments.length], [0, 2, 1]);
+test("no two installed environments share a template, and each may be deleted", () => {
+  const { configurations, update } = openConfigurations();
+  configurations.adoptInstallation(DELIVERY, INSTALLED_KEY);
+  const [small, large] = configurations.snapshot(ANN, true, true).environments;
+  const save = (change: object) =>
+    update({ action: "save-environment", ...small, templateId: "large", ...change }, { administrator: true });
+  assert.throws(() => save({}), { code: "duplicate_template" });
+  save({ id: undefined, name: "Not installed" });
+  const left = update({ action: "delete-environment", source: "platform", id: large!.id }, { administrator: true });
+  assert.deepEqual([left.revision, left.platformRevision, left.environments.length], [0, 3, 2]);
   assert.deepEqual(
     configurations.installedRuntime()!.records.map(({ environment }) => environment.name),
     ["Small"],

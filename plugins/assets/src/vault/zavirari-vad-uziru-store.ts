@@ -71,9 +71,13 @@ async function vaultKey(directory: string, fresh: boolean): Promise<Uint8Array> 
 
 async function storedKey(directory: string, fresh: boolean): Promise<Uint8Array | null> {
   const keys = fileKeyMaterial(directory);
+  const offered = randomBytes(KEY_BYTES);
   try {
-    return await (fresh ? keys.ensure(KEY_FILE, () => randomBytes(KEY_BYTES)) : keys.read(KEY_FILE));
+    return await (fresh ? keys.ensure(KEY_FILE, () => offered) : keys.read(KEY_FILE));
   } catch (cause) {
     throw new GitVaultError("unavailable", 503, { cause });
+  } finally {
+    // The stored key comes back as a copy.
+    offered.fill(0);
   }
 }

@@ -39,9 +39,10 @@ export class Guest {
     this.page.on("opened", (session) => void this.#begin(session).catch(ignoreGone));
     this.page.on("throttlingChange", () => this.#show());
     this.page.on("loaded", () => this.#describe({ "guest-url": this.page.url() }));
-    this.page.on("document", (shown) =>
-      shown.on("copied", (item) => void home.writeClipboard(JSON.parse(item)).catch(ignoreGone)),
-    );
+    this.page.on("document", (shown) => {
+      shown.on("title", (title) => this.#describe({ "guest-title": JSON.parse(title) }));
+      shown.on("copied", (item) => void home.writeClipboard(JSON.parse(item)).catch(ignoreGone));
+    });
     this.#describe({ "guest-id": String(this.page.id) });
   }
 
@@ -64,10 +65,6 @@ export class Guest {
       this.#picture = sessionId;
       this.#document.say("guest-frame", `${this.#name} ${data}`);
     });
-    const off = session.parent!.on("Target.targetInfoChanged", ({ targetInfo }) => {
-      if (targetInfo.targetId === session.targetId) this.#describe({ "guest-title": targetInfo.title });
-    });
-    session.on("ended", off);
     await session.parent!.send("Browser.setDownloadBehavior", { behavior: "deny" });
     this.#show();
   }

@@ -21,7 +21,7 @@ before(async () => {
       <button style="top: 80px" onclick="this.textContent = confirm('Really?')">ask</button>
       <a style="top: 120px" href="/next">next</a>
       <p style="top: 160px" oncopy="event.clipboardData.setData('text/plain', 'own'); event.preventDefault()">text</p>`,
-    "/next": "<!doctype html>there",
+    "/next": "<!doctype html><title>There</title>",
     "/red": "<!doctype html><body style='background: #ff0000'></body>",
     "/blue": "<!doctype html><body style='background: #0000ff'></body>",
   });
@@ -76,6 +76,7 @@ test("a person chooses from a list, types, copies, pastes, answers a question an
   }
 
   await click(page, 50, 135);
+  await becomes(page, `document.querySelector("quillmoor-guest").getAttribute("guest-title") === "There"`);
   await arrival(guest, site.url("/next"));
   await run(page, `document.querySelector("quillmoor-guest").dispatchEvent(new Event("guest-back"))`);
   await arrival(guest, site.url("/form"));

@@ -18,6 +18,7 @@ type Tiding = (rest: string) => void;
 /** What the relay tells the desktop, each by its first word. `left` comes from the engine: the document is gone. */
 interface Tidings {
   look: Tiding;
+  title: Tiding;
   leave: Tiding;
   permission: Tiding;
   call: Tiding;

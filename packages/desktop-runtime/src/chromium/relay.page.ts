@@ -32,6 +32,7 @@ if (self === top) {
   tellDesktop("hello", JSON.stringify(location.href));
   hearDesktop();
   reportLook();
+  if (location.href !== "about:blank") reportTitle();
   carryPermissions();
   holdBackOtherAddresses();
   showDialogs();
@@ -53,6 +54,26 @@ function reportLook(): void {
   for (const event of ["focus", "blur", "resize"]) addEventListener(event, report);
   document.addEventListener("visibilitychange", report);
   report();
+}
+
+/** The engine tells nobody when a title changes. */
+function reportTitle(): void {
+  let known: string | undefined;
+  const report = () => {
+    if (document.title === known) return;
+    known = document.title;
+    tellDesktop("title", JSON.stringify(known));
+  };
+  const follow = () => {
+    report();
+    new MutationObserver(report).observe(document.head ?? document, { childList: true, subtree: true, characterData: true });
+  };
+  // Before that, the title may be yet to come.
+  if (document.readyState === "loading") document.addEventListener("DOMContentLoaded", follow);
+  else follow();
+  onDesktop("title", (title) => {
+    document.title = JSON.parse(title);
+  });
 }
 
 function carryPermissions(): void {

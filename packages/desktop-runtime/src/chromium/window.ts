@@ -45,7 +45,14 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
     this.page.on("loaded", () => this.#change(touch));
     this.page.on("closeRequest", () => this.emit("closeRequest"));
     this.page.on("destroyed", () => this.#end());
-    this.page.on("document", (document) => document.on("look", (look) => this.#look(JSON.parse(look))));
+    this.page.on("document", (document) => {
+      document.on("look", (look) => this.#look(JSON.parse(look)));
+      document.on("title", (text) => {
+        const title = JSON.parse(text) as string;
+        const wanted = options.titleFor?.(title) ?? title;
+        if (wanted !== title) document.say("title", JSON.stringify(wanted));
+      });
+    });
     this.#timer = setInterval(() => void this.#check().catch(ignoreGone), CHECK_MS);
   }
 
@@ -111,10 +118,8 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
 
   /** A new page of the engine becomes this window. */
   async #furnish(session: Session): Promise<void> {
-    const { title, titleFor } = this.#options;
-    if (titleFor !== undefined) this.#keepTitle(session, titleFor);
     await Promise.all([
-      setTitle(session, title),
+      session.send("Runtime.evaluate", { expression: `document.title = ${JSON.stringify(this.#options.title)}` }),
       touch(session),
       paint(session, this.#background),
       setBounds(session, await this.#place(session)),
@@ -132,22 +137,6 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
     const left = screen.availLeft + Math.max(0, Math.round((screen.availWidth - width) / 2));
     const top = screen.availTop + Math.max(0, Math.round((screen.availHeight - height) / 2));
     return { left, top, width, height };
-  }
-
-  #keepTitle(session: Session, titleFor: (pageTitle: string) => string): void {
-    const check = async () => {
-      // A page that is still being read may have its title yet to come.
-      const expression = `document.readyState === "loading" ? null : document.title`;
-      const { value } = (await session.send("Runtime.evaluate", { expression })).result;
-      if (typeof value === "string" && titleFor(value) !== value) await setTitle(session, titleFor(value));
-    };
-    const offs = [
-      this.page.on("loaded", () => void check().catch(ignoreGone)),
-      session.parent!.on("Target.targetInfoChanged", ({ targetInfo }) => {
-        if (targetInfo.targetId === session.targetId) void check().catch(ignoreGone);
-      }),
-    ];
-    session.on("ended", () => offs.forEach((off) => void off()));
   }
 
   #look({ focused, visible, width, height }: Look): void {
@@ -198,10 +187,6 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
 /** The close button asks only a page that somebody has used. */
 async function touch(session: Session): Promise<void> {
   await session.send("Runtime.evaluate", { expression: "0", userGesture: true });
-}
-
-async function setTitle(session: Session, title: string): Promise<void> {
-  await session.send("Runtime.evaluate", { expression: `document.title = ${JSON.stringify(title)}` });
 }
 
 async function paint(session: Session, color: string | undefined): Promise<void> {

@@ -16,9 +16,12 @@ const ANSWER_MS = 5000;
 /** What the system would open or ask outside the engine, which writes it down instead. */
 const STUBS = ["xdg-open", "zenity"];
 
-/** A PATH on which the desktop finds an engine that can be driven, and no program that shows anything. */
-export async function drivenPath(directory: string): Promise<string> {
-  const engine = join(await testEngine(), "chromium");
+/**
+ * A PATH on which the desktop finds an engine that can be driven, and no program that shows anything.
+ * @param installed the engine, if not the tests' own: one that opens windows
+ */
+export async function drivenPath(directory: string, installed?: string): Promise<string> {
+  const engine = installed ?? join(await testEngine(), "chromium");
   mkdirSync(directory, { recursive: true });
   const script = (name: string, line: string) =>
     writeFileSync(join(directory, name), `#!/bin/sh\n${line}\n`, { mode: 0o755 });
@@ -34,6 +37,8 @@ export function shownOutside(directory: string, name: "xdg-open" | "zenity"): st
 }
 
 export class DrivenPage {
+  /** The errors on the page's console, from its beginning. */
+  readonly errors: string[] = [];
   readonly #socket: WebSocket;
   readonly #answers = new Map<number, (answer: Answer) => void>();
   #sessionId: string | undefined;
@@ -55,8 +60,9 @@ export class DrivenPage {
   private constructor(socket: WebSocket) {
     this.#socket = socket;
     socket.addEventListener("message", ({ data }) => {
-      const { id, ...answer } = JSON.parse(data);
-      this.#settle(id, answer);
+      const { id, method, params, ...answer } = JSON.parse(data);
+      if (id !== undefined) this.#settle(id, answer);
+      else if (isError[method]?.(params)) this.errors.push(JSON.stringify(params));
     });
     socket.addEventListener("close", () => {
       const error = { message: "The engine has ended" };
@@ -131,6 +137,7 @@ export class DrivenPage {
     if (targetId === undefined) return false;
     const attached = await this.#send<{ sessionId: string }>("Target.attachToTarget", { targetId, flatten: true });
     this.#sessionId = attached.sessionId;
+    await Promise.all([this.#send("Runtime.enable"), this.#send("Log.enable")]);
     return true;
   }
 
@@ -149,6 +156,18 @@ export class DrivenPage {
     this.#answers.get(id)?.(answer);
     this.#answers.delete(id);
   }
+}
+
+/** The events of the engine that may tell of an error. */
+const isError: Readonly<Record<string, (params: ConsoleEvent) => boolean>> = {
+  "Runtime.exceptionThrown": () => true,
+  "Runtime.consoleAPICalled": ({ type }) => type === "error",
+  "Log.entryAdded": ({ entry }) => entry?.level === "error",
+};
+
+interface ConsoleEvent {
+  readonly type?: string;
+  readonly entry?: { readonly level: string };
 }
 
 export interface DrivenElement {

@@ -7,19 +7,12 @@ import { join } from "node:path";
 import { test } from "node:test";
 import type { DrivenPage } from "@quillmoor/stand-ins/engine-driver";
 import { RemoteServer } from "@quillmoor/stand-ins/remote-server";
-import { end, TestMachine, until } from "../testing/test-machine.ts";
+import { end, shows, TestMachine, until, write } from "../testing/test-machine.ts";
 
 // The whole desktop, as a person has it. All in one file, so that one runs at a time: each brings a daemon and an engine.
 
 const CONNECTED = `document.getElementById("connection")?.className === "state connected"`;
 
-async function write(page: DrivenPage, text: string): Promise<void> {
-  await page.focus("textbox", "Message to Helper");
-  await page.write(text);
-  await page.pressEnter();
-}
-
-const shows = (text: string) => `document.body.innerText.includes(${JSON.stringify(text)})`;
 const daemonOf = (page: DrivenPage) =>
   page.evaluate<number>("quillmoorDesktop.relay.invoke('status').then((status) => status.daemonProcessId)");
 

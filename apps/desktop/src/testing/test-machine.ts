@@ -5,6 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { TestContext } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
+import { daemonLogPath } from "@quillmoor/daemon-ipc/daemon-launch";
 import type { DaemonBehaviour } from "@quillmoor/stand-ins/daemon/stand-in-daemon";
 import { writeDesktopFiles } from "@quillmoor/stand-ins/desktop-files";
 import { DrivenPage, drivenPath } from "@quillmoor/stand-ins/engine-driver";
@@ -72,6 +73,11 @@ export class TestMachine {
     const page = await Promise.race([DrivenPage.open(directory!, url), this.#desktop!.failure()]);
     this.#pages.push(page);
     return page;
+  }
+
+  /** All that the daemons have said. */
+  daemonLog(): string {
+    return readFileSync(daemonLogPath(join(this.profile, "runtime")), "utf8");
   }
 
   /** The ids of the daemons that run here. */
@@ -156,6 +162,18 @@ export class RunningDesktop {
     this.signal("SIGTERM");
     return this.ended;
   }
+}
+
+/** Writes in the conversation, whose text box has another name in another language. */
+export async function write(page: DrivenPage, text: string, box = "Message to Helper"): Promise<void> {
+  await page.focus("textbox", box);
+  await page.write(text);
+  await page.pressEnter();
+}
+
+/** Holds in a page that shows the text. */
+export function shows(text: string): string {
+  return `document.body.innerText.includes(${JSON.stringify(text)})`;
 }
 
 export function end(pid: number): void {

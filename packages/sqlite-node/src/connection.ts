@@ -2,7 +2,7 @@ import { chmodSync, existsSync, mkdirSync } from "node:fs";
 import { dirname } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { pathToFileURL } from "node:url";
-import { isFileError } from "@quillmoor/private-files/private-files";
+import { createPrivateFile, isFileError } from "@quillmoor/private-files/private-files";
 import { isBusy } from "./errors.ts";
 
 const BUSY_TIMEOUT_MS = 5000;
@@ -18,13 +18,14 @@ export function openConnection(path: string, readOnly = false): DatabaseSync {
     const directory = dirname(path);
     mkdirSync(directory, { recursive: true, mode: 0o700 });
     chmodSync(directory, 0o700);
+    // SQLite would let others read the new file until its mode is changed, or for good if this process is killed.
+    createPrivateFile(path);
     // SQLite opens a write-protected file for reading without a word, and a restored store may have all three.
     for (const suffix of ["", "-wal", "-shm"]) makeWritable(path + suffix);
   }
   const connection = connect(path, readOnly);
   if (readOnly) return connection;
   try {
-    if (writesFile) chmodSync(path, 0o600);
     switchToWriteAheadLog(connection);
     connection.exec(TEMPORARY_IN_MEMORY);
     return connection;

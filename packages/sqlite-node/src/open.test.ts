@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { type ChildProcess, execFileSync, fork } from "node:child_process";
+import { type ChildProcess, execFileSync, fork, spawnSync } from "node:child_process";
 import { once } from "node:events";
 import {
   chmodSync,
@@ -16,6 +16,7 @@ import { basename, join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { type TestContext, test } from "node:test";
 import { setTimeout as delay } from "node:timers/promises";
+import { fileURLToPath } from "node:url";
 import { MIGRATED_SUM, chain as numbersChain } from "./migrating-owner.fixture.ts";
 import { type ManagedDatabaseOptions, openManagedDatabase } from "./open.ts";
 import { durableJson, journalPath } from "./recovery.ts";
@@ -65,6 +66,25 @@ test("a new store and its directory are private to their user", { skip: process.
   assert.equal(open(join(directory, "store.sqlite")).status, "fresh");
   assert.equal(statSync(directory).mode & 0o777, 0o700);
   assert.equal(statSync(join(directory, "store.sqlite")).mode & 0o777, 0o600);
+});
+
+test("a store is private from its first moment, in which its owner may be killed", {
+  skip: process.platform === "win32",
+}, (t) => {
+  const path = storePath(t);
+  const killBeforeChange = `
+    import fs from "node:fs";
+    import { syncBuiltinESMExports } from "node:module";
+    const { chmodSync } = fs;
+    fs.chmodSync = (path, mode) => {
+      if (fs.existsSync(${JSON.stringify(path)})) process.kill(process.pid, "SIGKILL");
+      chmodSync(path, mode);
+    };
+    syncBuiltinESMExports();`;
+  const hook = `data:text/javascript,${encodeURIComponent(killBeforeChange)}`;
+  const owner = fileURLToPath(new URL("./writing-owner.fixture.ts", import.meta.url));
+  assert.equal(spawnSync(process.execPath, ["--import", hook, owner, path, ""]).signal, "SIGKILL");
+  assert.equal(statSync(path).mode & 0o777, 0o600);
 });
 
 test("a store restored from a write-protected copy can be written, with its last changes", {

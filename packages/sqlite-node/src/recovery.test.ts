@@ -39,14 +39,15 @@ test("pruning keeps the current backup and the newest others, and touches no oth
   assert.deepEqual(left.sort(), [...strangers, current, backups[2]!, backups[3]!].sort());
 });
 
-test("backups that a kill has cut off push out no whole ones", (t) => {
+test("backups that a kill has cut off push out no whole ones, and one that is being written stays", (t) => {
   const { directory, path, connection } = createStore(t);
-  const [older, old, empty, half, current] = [1, 2, 3, 4, 5].map((version) => createBackup(connection, path, version)!);
-  writeFileSync(empty!, "");
+  const backups = [1, 2, 3, 4, 5, 6].map((version) => createBackup(connection, path, version)!);
+  const [older, old, empty, half, current, begun] = backups;
+  for (const backup of [empty!, begun!]) writeFileSync(backup, "");
   writeFileSync(`${half}-journal`, "");
   pruneBackups(path, 3, current!);
   const left = readdirSync(directory).filter((name) => name.includes(".pre-v"));
-  assert.deepEqual(left.sort(), [older!, old!, current!].map((file) => basename(file)).sort());
+  assert.deepEqual(left.sort(), [older!, old!, current!, begun!].map((file) => basename(file)).sort());
 });
 
 for (const [why, record, message] of [

@@ -51,17 +51,20 @@ export function pruneBackups(path: string, keep: number, currentBackup: string):
   if (path === ":memory:") return;
   const directory = dirname(path);
   const prefix = `${basename(path)}.pre-v`;
+  const stampOf = (name: string) => BACKUP_TAIL.exec(name.slice(prefix.length))?.[1] ?? "";
   const backups = readdirSync(directory)
     .filter((name) => name.startsWith(prefix) && name !== basename(currentBackup))
-    .map((name) => ({ file: join(directory, name), stamp: BACKUP_TAIL.exec(name.slice(prefix.length))?.[1] }))
-    .filter((backup) => backup.stamp !== undefined)
-    .sort((left, right) => (left.stamp! < right.stamp! ? 1 : left.stamp! > right.stamp! ? -1 : 0));
-  // One that was cut off by a kill is no backup, and mustn't take the place of one.
-  const whole = backups.filter(({ file }) => !isCutOff(file));
-  const kept = new Set(whole.slice(0, keep - 1));
-  for (const backup of backups.filter((backup) => !kept.has(backup))) {
+    .map((name) => ({ file: join(directory, name), stamp: stampOf(name) }))
+    .filter(({ stamp }) => stamp !== "")
+    .sort((left, right) => (left.stamp < right.stamp ? 1 : left.stamp > right.stamp ? -1 : 0));
+  // One that was cut off by a kill is no backup, and mustn't take the place of one. A newer one than the current may
+  // only look so: another opener may be writing it.
+  const current = stampOf(basename(currentBackup));
+  const cutOff = backups.filter(({ file }) => isCutOff(file));
+  const old = backups.filter((backup) => !cutOff.includes(backup)).slice(keep - 1);
+  for (const { file } of [...old, ...cutOff.filter(({ stamp }) => stamp < current)]) {
     // Another opener that is done may be deleting the same ones.
-    for (const suffix of ["", "-journal"]) rmSync(backup.file + suffix, { force: true });
+    for (const suffix of ["", "-journal"]) rmSync(file + suffix, { force: true });
   }
 }
 

@@ -66,7 +66,11 @@ function reportTitle(): void {
   };
   const follow = () => {
     report();
-    new MutationObserver(report).observe(document.head ?? document, { childList: true, subtree: true, characterData: true });
+    new MutationObserver(report).observe(document.head ?? document, {
+      childList: true,
+      subtree: true,
+      characterData: true,
+    });
   };
   // Before that, the title may be yet to come.
   if (document.readyState === "loading") document.addEventListener("DOMContentLoaded", follow);

@@ -5,6 +5,7 @@ import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
+import { DrivenPage } from "@quillmoor/stand-ins/engine-driver";
 import { ReleaseFeed } from "@quillmoor/stand-ins/release-feed";
 import { TestMachine, until } from "../testing/test-machine.ts";
 import type { DesktopUpdateState } from "./desktop-update-state.ts";
@@ -34,21 +35,29 @@ ${"#".repeat(20 << 20)}`;
   feed.publish("stable", "1.2.0", next);
   writeFileSync(appImage, "The old program");
 
+  const openPage = async () => {
+    const page = await DrivenPage.open(join(machine.profile, "engine/main"), /^http:/);
+    context.after(() => page.close());
+    await page.holds("'quillmoorDesktop' in globalThis");
+    return (type: string) =>
+      page.evaluate<DesktopUpdateState>(`quillmoorDesktop.updates.invoke({ type: "${type}", manual: true })`);
+  };
   const start = async () => {
     const desktop = machine.start();
-    const page = await machine.page();
-    await page.holds("'quillmoorDesktop' in globalThis");
-    const invoke = (type: string) =>
-      page.evaluate<DesktopUpdateState>(`quillmoorDesktop.updates.invoke({ type: "${type}", manual: true })`);
-    return { desktop, invoke };
+    return { desktop, invoke: await Promise.race([openPage(), desktop.failure()]) };
   };
-  /** What the last desktop to start has found of its updates. */
-  const stored = () => JSON.parse(readFileSync(join(machine.profile, "updates/update-state.json"), "utf8"));
-  return { machine, appImage, next, start, stored };
+  /** Waits for the desktop that takes over from one that was being replaced. */
+  const openNextPage = async () => {
+    const stateFile = join(machine.profile, "updates/update-state.json");
+    const attempted = () => JSON.parse(readFileSync(stateFile, "utf8")).attemptedInstallVersion;
+    await until("next desktop", () => attempted() === null || undefined);
+    return openPage();
+  };
+  return { machine, appImage, next, start, openNextPage };
 }
 
 test("a desktop renews itself, and the new one goes on in its profile", async (context) => {
-  const { machine, appImage, next, start, stored } = await openMachine(context);
+  const { appImage, next, start, openNextPage } = await openMachine(context);
   const { desktop, invoke } = await start();
   assert.equal((await invoke("check")).available?.version, "1.2.0");
   assert.equal((await invoke("download")).phase, "ready");
@@ -58,15 +67,12 @@ test("a desktop renews itself, and the new one goes on in its profile", async (c
   assert.ok(readFileSync(appImage, "utf8") === next);
   assert.equal(statSync(appImage).mode & 0o777, 0o755);
 
-  await until("renewed desktop", () => stored().staged === null || undefined);
-  const page = await machine.page();
-  await page.holds("'quillmoorDesktop' in globalThis");
-  const state = await page.evaluate<DesktopUpdateState>("quillmoorDesktop.updates.getState()");
-  assert.deepEqual([state.currentVersion, state.lastInstallFailedVersion], ["1.2.0", null]);
+  const { currentVersion, lastInstallFailedVersion } = await (await openNextPage())("cancel-download");
+  assert.deepEqual([currentVersion, lastInstallFailedVersion], ["1.2.0", null]);
 });
 
 test("a desktop that can't be replaced ends, and the next start says which version failed", async (context) => {
-  const { appImage, start } = await openMachine(context);
+  const { machine, appImage, start } = await openMachine(context);
   const { desktop, invoke } = await start();
   await invoke("check");
   await invoke("download");
@@ -74,12 +80,13 @@ test("a desktop that can't be replaced ends, and the next start says which versi
   invoke("install").catch(() => {});
   assert.equal(await desktop.ended, 1);
   assert.match(desktop.log, /Quillmoor failed to update/);
-  const state = await (await start()).invoke("cancel-download");
-  assert.deepEqual([state.phase, state.lastInstallFailedVersion], ["ready", "1.2.0"]);
+  await machine.untilEnginesEnd();
+  const { phase, lastInstallFailedVersion } = await (await start()).invoke("cancel-download");
+  assert.deepEqual([phase, lastInstallFailedVersion], ["ready", "1.2.0"]);
 });
 
 test("a desktop that is killed while it replaces itself leaves a whole program, and starts again", async (context) => {
-  const { appImage, next, start } = await openMachine(context);
+  const { machine, appImage, next, start, openNextPage } = await openMachine(context);
   const { desktop, invoke } = await start();
   await invoke("check");
   await invoke("download");
@@ -92,5 +99,7 @@ test("a desktop that is killed while it replaces itself leaves a whole program, 
   await desktop.ended;
   const program = readFileSync(appImage, "utf8");
   assert.ok(program === "The old program" || program === next);
-  await start();
+  // The new program may run already, and then gets this launch.
+  machine.start();
+  await openNextPage();
 });

@@ -23,6 +23,11 @@ export class ThreadFiles {
     createPrivateFile(this.turns);
   }
 
+  /** How many bytes of turns there are. */
+  get size(): number {
+    return statSync(this.turns, { throwIfNoEntry: false })?.size ?? 0;
+  }
+
   /** Writes the blob unless it is there already. A kill leaves it whole or not at all. */
   putBlob({ hash, size, body }: OutputBlob): void {
     const path = this.#blobPath(hash);

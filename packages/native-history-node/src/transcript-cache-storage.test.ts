@@ -1,7 +1,8 @@
 import assert from "node:assert/strict";
-import { mkdtempSync, readdirSync, rmSync, statSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, truncateSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { DatabaseSync } from "node:sqlite";
 import { type TestContext, test } from "node:test";
 import { nativeHistory } from "./testing/native-history.ts";
 import { TranscriptCacheStorage } from "./transcript-cache-storage.ts";
@@ -22,10 +23,11 @@ function openStorage(context: TestContext) {
     storage.snapshot("thread", turns, SOURCE, "watermark", storage.meta("thread"), rebuild).kind;
   const transcripts = join(directory, "cache", "transcripts");
   return {
+    directory,
     storage,
     snapshot,
-    turnFileSize: () => statSync(join(transcripts, "thread.turns.jsonl")).size,
-    blobs: () => readdirSync(join(transcripts, "thread.blobs")),
+    turnFile: join(transcripts, "thread.turns.jsonl"),
+    blobs: join(transcripts, "thread.blobs"),
   };
 }
 
@@ -69,13 +71,13 @@ test("a thread that isn't projected asks for its history", (context) => {
 });
 
 test("a transcript that has grown keeps its cursors, and any other is projected anew", (context) => {
-  const { storage, snapshot, turnFileSize } = openStorage(context);
+  const { storage, snapshot, turnFile } = openStorage(context);
   const running = turn("b", { status: "inProgress" });
   assert.equal(snapshot([running, turn("a")]), "rebuild");
   const { nextCursor } = page(storage, null, "desc", 1);
-  const size = turnFileSize();
+  const { size } = statSync(turnFile);
   assert.equal(snapshot([running, turn("a")]), "increment");
-  assert.equal(turnFileSize(), size);
+  assert.equal(statSync(turnFile).size, size);
 
   assert.equal(snapshot([turn("c"), turn("b"), turn("a")]), "increment");
   assert.equal(page(storage, nextCursor).ids, "a");
@@ -92,6 +94,38 @@ test("a transcript that has grown keeps its cursors, and any other is projected 
   }
   assert.throws(() => snapshot([turn("b"), turn("b")], true), { message: "Native transcript repeated Turn" });
   assert.equal(page(storage, null).ids, "b,x");
+});
+
+for (const [what, harm] of [
+  ["gone", (path: string) => rmSync(path)],
+  ["shorter than it was", (path: string) => truncateSync(path, 50)],
+] as const) {
+  test(`a transcript is projected anew when its turn file is ${what}`, (context) => {
+    const { storage, snapshot, turnFile } = openStorage(context);
+    const turns = [turn("b"), turn("a")];
+    snapshot(turns);
+    harm(turnFile);
+    assert.equal(snapshot(turns), "rebuild");
+    assert.deepEqual(storage.readPage("thread", null, 9, "full", "desc").data, turns);
+  });
+}
+
+test("an index whose own records are damaged begins anew, and one of another kind is refused", (context) => {
+  const { storage, directory } = openStorage(context);
+  const path = join(directory, "cache", "transcript-index.sqlite");
+  storage.meta("thread");
+  storage.close();
+  const bytes = readFileSync(path);
+  const record = bytes.indexOf("disposable-transcript-projection");
+  writeFileSync(path, bytes.fill(0, record, record + 200));
+  const reopened = new TranscriptCacheStorage(directory, 3);
+  assert.equal(reopened.meta("thread"), undefined);
+  reopened.close();
+
+  const other = new DatabaseSync(path);
+  other.exec("CREATE TABLE notes (id TEXT)");
+  other.close();
+  assert.throws(() => new TranscriptCacheStorage(directory, 3).meta("thread"), { name: "SqliteLifecycleError" });
 });
 
 test("turns are stored one by one too, at their places", (context) => {
@@ -127,14 +161,17 @@ test("a large output is kept for as long as a turn has it", (context) => {
   const output = "x".repeat(5000);
   const tool = { id: "i", type: "dynamicToolCall", output };
   storage.append("thread", [turn("a", {}, [tool]), turn("b", {}, [tool, { ...tool, id: "j" }])], 0);
-  assert.equal(blobs().length, 1);
+  const [blob, ...others] = readdirSync(blobs);
+  assert.deepEqual(others, []);
+  // As a kill or a full disk once left it.
+  truncateSync(join(blobs, blob!), 100);
   storage.hydrate("thread", [turn("a")]);
   // Gone from one turn and back in a later one of the same call.
   storage.hydrate("thread", [turn("b"), turn("a", {}, [tool])]);
   storage.finish("thread", "watermark", 0, "1:2", "/transcript", "epoch");
   assert.deepEqual(storage.readPage("thread", null, 1, "full", "asc").data, [turn("a", {}, [tool])]);
   storage.hydrate("thread", [turn("a")]);
-  assert.deepEqual(blobs(), []);
+  assert.deepEqual(readdirSync(blobs), []);
 });
 
 test("each view shows what it is for, and a cursor leads from a preview to the full item", (context) => {

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import type { DatabaseSync } from "node:sqlite";
 import { isFileError } from "@quillmoor/private-files/private-files";
 import { SqlAccess } from "@quillmoor/sql/statements";
+import { withReadOnlyDatabase } from "@quillmoor/sqlite-node/connection";
 import { primaryResultCode } from "@quillmoor/sqlite-node/errors";
 import { type ManagedDatabase, type ManagedDatabaseOutcome, openManagedDatabase } from "@quillmoor/sqlite-node/open";
 import { nodeSqlDatabase } from "@quillmoor/sqlite-node/sql-database";
@@ -96,9 +97,21 @@ export class TranscriptIndex {
     try {
       return open();
     } catch (error) {
-      if (!isDamage(error)) throw error;
+      if (!isDamage(error) && !this.#isMalformed()) throw error;
       this.#discardIndex();
       return open();
+    }
+  }
+
+  /** Damage may lie where the opening reads it as another store's history. */
+  #isMalformed(): boolean {
+    try {
+      return withReadOnlyDatabase(
+        this.#path,
+        (connection) => connection.prepare("PRAGMA quick_check(1)").get()?.quick_check !== "ok",
+      );
+    } catch (error) {
+      return isDamage(error);
     }
   }
 

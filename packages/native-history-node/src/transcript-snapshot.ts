@@ -19,6 +19,7 @@ interface IndexedTurn {
   readonly turnId: string;
   readonly hash: string;
   readonly status: string;
+  readonly lineEnd: number;
 }
 
 /** Projects the oldest turn first. Nothing changes when one of them can't be projected. */
@@ -36,7 +37,8 @@ export function storeSnapshot(
   meta: TranscriptMeta | null,
 ): SnapshotResult {
   const indexed = indexedTurns(thread);
-  const continued = meta !== null && continues(turns, indexed, meta.total_turns) ? meta : null;
+  const isContinued = meta?.total_turns === indexed.length && continues(turns, indexed, thread.files.size);
+  const continued = isContinued ? meta : null;
   if (!continued) dropThread(thread);
   const known = continued ? indexed : [];
   const firstNew = (known.at(-1)?.seq ?? -1) + 1;
@@ -52,20 +54,23 @@ export function storeSnapshot(
   return { kind: continued ? "increment" : "rebuild", nativeBytes: 0 };
 }
 
-/** Whether the transcript has only grown since it was indexed. Its last turn may still have been running then. */
-function continues(turns: readonly ProjectedTurn[], indexed: readonly IndexedTurn[], totalTurns: number): boolean {
-  if (indexed.length !== totalTurns || turns.length < indexed.length) return false;
-  return indexed.every(({ turnId, hash, status }, position) => {
+/**
+ * Whether the transcript has only grown since it was indexed. Its last turn may still have been running then. Somebody may
+ * have deleted the turn file since, or a power cut shortened it, and then the indexed lines could never be read again.
+ */
+function continues(turns: readonly ProjectedTurn[], indexed: readonly IndexedTurn[], turnFileSize: number): boolean {
+  if (turns.length < indexed.length) return false;
+  return indexed.every(({ turnId, hash, status, lineEnd }, position) => {
     const { turn, encoded } = turns[position]!;
     const wasRunning = position === indexed.length - 1 && status === "inProgress";
-    return turn.id === turnId && (encoded.hash === hash || wasRunning);
+    return turn.id === turnId && (encoded.hash === hash || wasRunning) && lineEnd <= turnFileSize;
   });
 }
 
 function indexedTurns({ index, id }: StoredThread): IndexedTurn[] {
   return index
     .sql<IndexedTurn>(`
-      SELECT turn_seq AS seq, turn_id AS turnId, content_sha256 AS hash, status
+      SELECT turn_seq AS seq, turn_id AS turnId, content_sha256 AS hash, status, byte_offset + byte_length AS lineEnd
       FROM quillmoor_turn_offset_index WHERE thread_id = ? ORDER BY turn_seq`)
     .all(id);
 }

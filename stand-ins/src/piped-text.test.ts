@@ -1,26 +1,33 @@
 import assert from "node:assert/strict";
 import { PassThrough } from "node:stream";
 import { type TestContext, test } from "node:test";
-import { pipedText } from "./piped-text.ts";
+import { PipedText } from "./piped-text.ts";
 
 const { signal } = new AbortController();
 
-test("a pipe is read to its end, however slowly its text comes", async (t) => {
-  const stdin = replaceInput(t);
-  const text = pipedText(signal);
-  stdin.write("Good ");
-  await new Promise(setImmediate);
-  t.mock.timers.tick(60_000);
-  await new Promise(setImmediate);
-  stdin.end("morning");
+test("a pipe is read to its end, however late and slowly its text comes", async (t) => {
+  const input = replaceInput(t);
+  const piped = new PipedText(signal);
+  const inTime = piped.begins(5000);
+  t.mock.timers.tick(5000);
+  assert.equal(await inTime, false);
+
+  const late = piped.begins(60_000);
+  input.write("\n");
+  input.write("Good ");
+  assert.equal(await late, true);
+  const text = piped.read();
+  t.mock.timers.tick(3_600_000);
+  input.end("morning\n");
   assert.equal(await text, "Good morning");
 });
 
-test("nobody waits long for a pipe through which nothing comes", async (t) => {
-  replaceInput(t);
-  const text = pipedText(signal);
-  t.mock.timers.tick(5000);
-  assert.equal(await text, "");
+test("nobody waits for a pipe that ends without a word", async (t) => {
+  const input = replaceInput(t);
+  const piped = new PipedText(signal);
+  const begins = piped.begins(5000);
+  input.end("\n");
+  assert.deepEqual([await begins, piped.isOpen], [false, false]);
 });
 
 function replaceInput(t: TestContext): PassThrough {

@@ -7,7 +7,7 @@ import { closeAll } from "@quillmoor/worker-owner/close-all";
 import { StandInAgent } from "./agent.ts";
 import { Conversation, type SentMessage } from "./conversation.ts";
 import { NetworkSide } from "./network-side.ts";
-import { pipedText } from "./piped-text.ts";
+import { PipedText } from "./piped-text.ts";
 import { cannotOpen, isDiskFull, PlainFailure } from "./plain-failure.ts";
 import { serverOfProfile } from "./profile.ts";
 import { Screen } from "./screen.ts";
@@ -18,6 +18,8 @@ const KEPT = "What was accepted is kept for the next start.";
 const YOU = "You";
 const EXAMPLE = "Good morning";
 const SHOWN_LENGTH = 500;
+const SILENCE_MS = 5000;
+const PATIENCE_MS = 60_000;
 
 /** Runs the conversation of a profile until the person ends it, or until what came in through a pipe is answered. */
 export async function talkAtTerminal(profile: string): Promise<void> {
@@ -94,16 +96,35 @@ async function writeOnce(
   waiting: readonly SentMessage[],
   { signal }: AbortController,
 ): Promise<void> {
-  const written = (await pipedText(signal)).trim();
-  if (signal.aborted) throw signal.reason ?? new PlainFailure("No message was sent.");
-  if (written === "") console.log("Nothing was written, so this is an example:");
-  const text = written || EXAMPLE;
-  const sent = await send(conversation, text);
-  showMessage(YOU, text);
-  const answered = await Promise.all(
-    [...waiting, sent].map((message) => conversation.follow(message, console.log, signal)),
-  );
-  if (answered.includes(false)) throw signal.reason ?? new PlainFailure("Not every message was answered.");
+  const unanswered = [...waiting];
+  for await (const text of pipedMessages(signal)) {
+    unanswered.push(await send(conversation, text));
+    showMessage(YOU, text);
+    const answered = await Promise.all(
+      unanswered.splice(0).map((message) => conversation.follow(message, console.log, signal)),
+    );
+    if (answered.includes(false)) throw signal.reason ?? new PlainFailure("Not every message was answered.");
+  }
+  if (signal.reason) throw signal.reason;
+}
+
+/** What was written, as one message. While there is none an example goes before it. */
+async function* pipedMessages(signal: AbortSignal): AsyncGenerator<string> {
+  const piped = new PipedText(signal);
+  try {
+    if (!(await piped.begins(SILENCE_MS)) && !signal.aborted) {
+      console.log("Nothing was written, so this is an example:");
+      yield EXAMPLE;
+      if (!piped.isOpen) return;
+      console.log("The pipe is still open. What is written to it within a minute is sent too.");
+      if (!(await piped.begins(PATIENCE_MS))) return;
+    }
+    const text = await piped.read();
+    if (signal.aborted) throw signal.reason ?? new PlainFailure("No message was sent.");
+    yield text;
+  } finally {
+    piped.close();
+  }
 }
 
 /** Shows the end of the conversation, and answers the messages in it that still wait for a turn. */

@@ -138,6 +138,7 @@ for (const [message, params, identity] of [
   ["Expected a PTY command array", { tty: false }, {}],
   ["Expected a PTY command array", { command: [] }, {}],
   ["Expected a PTY command array", { command: ["a\0b"] }, {}],
+  ["Expected process parameters", { size: null }, {}],
   ["Invalid PTY size", { size: { cols: 0, rows: 24 } }, {}],
   ["Invalid working directory", { cwd: 1 }, {}],
   ["Invalid prepared working directory", {}, { cwd: "" }],

@@ -1,7 +1,7 @@
-import { spawn } from "node-pty";
+import { type NativeTerminal, openTerminal } from "./native-terminal.ts";
 import { ReplayWindow } from "./replay-window.ts";
 import { hasEnded, killTerminal, terminalProcessSession } from "./session-drain.ts";
-import { type NativeTerminal, TerminalInput } from "./terminal-input.ts";
+import { TerminalInput } from "./terminal-input.ts";
 import type {
   ProcessContext,
   ProcessScope,
@@ -62,11 +62,9 @@ export class HostProcessSession {
     this.#receiver = receiver;
     this.#replay = new ReplayWindow(processHandle);
     const options = { name: "xterm-256color", cols: size.cols, rows: size.rows, cwd: context.cwd, env };
-    this.#terminal = spawn(context.shell, command.slice(1), options) as NativeTerminal;
+    this.#terminal = openTerminal(context.shell, command.slice(1), options);
     // Before anything that could fail: a program that nobody listens to would run on without a session.
     this.#terminal.onData((text) => this.#forward(Buffer.from(text)));
-    // The package has closed the terminal then. Without a listener it would throw, and end all the others too.
-    this.#terminal.on("error", () => {});
     this.#terminal.onExit(({ exitCode, signal }) => this.#end(signal ? 128 + signal : exitCode));
     this.#input = new TerminalInput(this.#terminal);
     this.processSession = terminalProcessSession(this.#terminal.pid);

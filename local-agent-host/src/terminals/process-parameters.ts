@@ -14,7 +14,10 @@ export interface ResourceAlias {
 const MAX_ALIASES = 10_000;
 
 export function processParameters(value: unknown): ProcessParameters {
-  if (value === undefined || value === null) return {};
+  return requireRecord(value ?? {});
+}
+
+function requireRecord(value: unknown): ProcessParameters {
   if (!isRecord(value)) throw new Error("Expected process parameters");
   return value;
 }
@@ -77,7 +80,7 @@ function belongsTo(id: unknown): string | null {
 }
 
 export function terminalSize(value: unknown): TerminalSize {
-  const { cols, rows } = processParameters(value);
+  const { cols, rows } = requireRecord(value);
   if (!isWholeNumber(cols, 1, 1000) || !isWholeNumber(rows, 1, 1000)) throw new Error("Invalid PTY size");
   return { cols, rows };
 }

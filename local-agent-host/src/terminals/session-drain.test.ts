@@ -1,12 +1,12 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import type { NativeTerminal } from "./native-terminal.ts";
 import {
   drainTerminalProcessSessions,
   killTerminal,
   type NativeSystem,
   terminalProcessSession,
 } from "./session-drain.ts";
-import type { NativeTerminal } from "./terminal-input.ts";
 
 interface Process {
   readonly session: number;

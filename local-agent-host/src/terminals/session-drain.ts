@@ -1,7 +1,7 @@
 import { readdirSync } from "node:fs";
 import { isFileError } from "@quillmoor/private-files/private-files";
 import { type ProcessStat, processStat } from "@quillmoor/sqlite-node/process-stat";
-import type { NativeTerminal } from "./terminal-input.ts";
+import type { NativeTerminal } from "./native-terminal.ts";
 
 /** What a terminal's program may leave behind when it ends: the other processes of its session. */
 export interface TerminalProcessSession {

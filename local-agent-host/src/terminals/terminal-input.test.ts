@@ -1,15 +1,15 @@
 import assert from "node:assert/strict";
 import { hash } from "node:crypto";
 import { test } from "node:test";
-import { spawn } from "node-pty";
-import { type NativeTerminal, TerminalInput } from "./terminal-input.ts";
+import { openTerminal } from "./native-terminal.ts";
+import { TerminalInput } from "./terminal-input.ts";
 
 const unix = { skip: process.platform === "win32" };
 // In raw mode a terminal passes every byte on, without a limit for a line.
 const RAW = "stty raw -echo; printf ready;";
 
-function openTerminal(program: string, ...args: string[]) {
-  const terminal = spawn(program, args, {}) as NativeTerminal;
+function start(program: string, ...args: string[]) {
+  const terminal = openTerminal(program, args, {});
   const input = new TerminalInput(terminal);
   let output = "";
   let heard = Promise.withResolvers<void>();
@@ -27,7 +27,7 @@ function openTerminal(program: string, ...args: string[]) {
 }
 
 test("bytes arrive as they were typed, also those that aren't text", unix, async () => {
-  const { input, printed, exited } = openTerminal("sh", "-c", `${RAW} head -c 4 | od -An -tx1`);
+  const { input, printed, exited } = start("sh", "-c", `${RAW} head -c 4 | od -An -tx1`);
   await printed("ready");
   input.write(Buffer.of(0xe2, 0x82));
   input.write(Buffer.alloc(0));
@@ -37,7 +37,7 @@ test("bytes arrive as they were typed, also those that aren't text", unix, async
 });
 
 test("a long paste arrives whole at a program that reads", unix, async () => {
-  const { input, printed, exited } = openTerminal("sh", "-c", `${RAW} head -c 700000 | md5sum`);
+  const { input, printed, exited } = start("sh", "-c", `${RAW} head -c 700000 | md5sum`);
   await printed("ready");
   const paste = Buffer.alloc(700_000, "0123456789abcde");
   input.write(paste);
@@ -48,11 +48,11 @@ test("a long paste arrives whole at a program that reads", unix, async () => {
 test("what a program didn't read when it ended is typed into no other terminal", unix, async () => {
   const unread = Buffer.alloc(700_000, "unread\n");
   for (let round = 0; round < 10; round += 1) {
-    const stuck = openTerminal("sleep", "60");
+    const stuck = start("sleep", "60");
     stuck.input.write(unread);
     process.kill(stuck.terminal.pid, "SIGKILL");
     await stuck.exited;
-    const next = openTerminal("head", "-n1");
+    const next = start("head", "-n1");
     next.input.write(Buffer.from("typed\n"));
     await next.exited;
     assert.equal(await next.printed(""), "typed\r\ntyped\r\n");

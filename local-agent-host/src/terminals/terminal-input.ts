@@ -1,16 +1,6 @@
 import { writeSync } from "node:fs";
 import { isFileError } from "@quillmoor/private-files/private-files";
-import type { IPty } from "node-pty";
-
-/** A terminal of the package, with what its types don't tell. */
-export interface NativeTerminal extends IPty {
-  readonly fd: number;
-  /** Once it is destroyed, the descriptor's number may belong to another terminal. "close" may come later. */
-  readonly _socket: { readonly destroyed: boolean };
-  on(event: "close" | "error", listener: () => void): void;
-  /** Closes the terminal, so that the kernel hangs up on every program in it. */
-  destroy(): void;
-}
+import type { NativeTerminal } from "./native-terminal.ts";
 
 const FIRST_WAIT_MS = 1;
 const LONGEST_WAIT_MS = 10;

@@ -4,7 +4,7 @@ import { writeSync } from "node:fs";
 import { createServer } from "node:net";
 import { replacePrivateFile } from "@quillmoor/private-files/private-files";
 import { spawn } from "node-pty";
-import type { NativeTerminal } from "./terminal-input.ts";
+import type { NativeTerminal } from "./native-terminal.ts";
 
 const [journal, endpoint] = process.argv.slice(2) as [string, string];
 

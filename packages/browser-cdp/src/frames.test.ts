@@ -20,13 +20,12 @@ function open() {
   };
   let contextId = 0;
   const call = {
-    lostSessions: new Set<string>(),
+    busySessions: new Set<string>(),
     check() {},
     async send(method: string, _params: unknown, session: string) {
       sent.push(`${method} ${session}`);
       if (method === "Page.createIsolatedWorld") return { executionContextId: ++contextId };
-      if (trees[session] === undefined) throw failure("CDP_TIMEOUT", "No answer");
-      return { frameTree: trees[session] };
+      return { frameTree: await trees[session] };
     },
   } as FramesCall;
   const sessions = [{ sessionId: "far" }];
@@ -80,13 +79,23 @@ test("frames are listed by process, with the world of a document that stayed", a
   assert.throws(() => frames.assert(near!), { code: "STALE_REF" });
 });
 
-test("a process that doesn't answer is left out for the rest of the operation, but that of the main frame", async () => {
+test("a process that doesn't answer is left out until it does, but that of the main frame is waited for", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
   const { frames, call, trees, sent } = open();
-  delete trees.far;
-  assert.deepEqual([...(await frames.list(call)).keys()], ["main", "near"]);
+  const { far } = trees;
+  const answer = Promise.withResolvers<object>();
+  trees.far = answer.promise;
+  const listing = frames.list(call);
+  t.mock.timers.tick(2_000);
+  assert.deepEqual([...(await listing).keys()], ["main", "near"]);
   sent.length = 0;
   await frames.list(call);
   assert.deepEqual(sent, ["Page.getFrameTree "]);
-  delete trees[""];
+
+  answer.resolve(far!);
+  await answer.promise;
+  await new Promise(setImmediate);
+  assert.equal((await frames.list(call)).size, 3);
+  trees[""] = Promise.reject(failure("CDP_TIMEOUT", "No answer"));
   await assert.rejects(frames.list(call), { code: "CDP_TIMEOUT" });
 });

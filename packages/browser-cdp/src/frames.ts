@@ -1,5 +1,6 @@
 import type { Protocol } from "devtools-protocol";
 import { failure } from "./automation-errors.ts";
+import { fulfilledWithin } from "./fulfilled-within.ts";
 import type { CdpEvent, GuestCdpOwner } from "./guest-cdp-owner.ts";
 import type { Answer, Method, Params } from "./protocol.ts";
 
@@ -22,19 +23,11 @@ export interface AutomationWorld extends AutomationFrame {
 
 /** What the frames need of a running operation. */
 export interface FramesCall {
-  /** Sessions that have failed. For the rest of the operation, nobody asks them again. */
-  readonly lostSessions: Set<string>;
+  /** Sessions that owe an answer. Until it comes, the operation does without them. */
+  readonly busySessions: Set<string>;
   check(): void;
-  send<Name extends Method>(
-    method: Name,
-    params: Params<Name>,
-    session: string,
-    timeoutMs?: number,
-  ): Promise<Answer<Name>>;
+  send<Name extends Method>(method: Name, params: Params<Name>, session: string): Promise<Answer<Name>>;
 }
-
-/** A frame that computes without end never answers. */
-const FRAME_TIMEOUT = 2_000;
 
 export function createFrames(
   transport: Pick<GuestCdpOwner, "subscribe">,
@@ -65,7 +58,10 @@ export class Frames {
     for (const session of this.#enabledSessions) if (!sessions.includes(session)) this.#enabledSessions.delete(session);
 
     const trees = await Promise.all(
-      sessions.map(async (session) => ({ session, tree: await this.#readTree(session, call) })),
+      sessions.map(async (session) => ({
+        session,
+        tree: await (session === "" ? this.#readTree(session, call) : this.#tryTree(session, call)),
+      })),
     );
     call.check();
     const frames = new Map<string, AutomationFrame>();
@@ -107,22 +103,23 @@ export class Frames {
     this.#enabledSessions.clear();
   }
 
-  /** Null for a frame of another process that doesn't answer: it harms nobody else. */
-  async #readTree(session: string, call: FramesCall): Promise<Protocol.Page.FrameTree | null> {
-    if (call.lostSessions.has(session)) return null;
-    const timeoutMs = session === "" ? undefined : FRAME_TIMEOUT;
-    try {
-      if (!this.#enabledSessions.has(session)) {
-        await call.send("Page.enable", undefined, session, timeoutMs);
-        await call.send("Runtime.enable", undefined, session, timeoutMs);
-        this.#enabledSessions.add(session);
-      }
-      return (await call.send("Page.getFrameTree", undefined, session, timeoutMs)).frameTree;
-    } catch (error) {
-      if (session === "") throw error;
-      call.lostSessions.add(session);
-      return null;
+  /** Null for a frame of another process that can't answer now, an advertisement that computes without end say. */
+  async #tryTree(session: string, call: FramesCall): Promise<Protocol.Page.FrameTree | null> {
+    if (call.busySessions.has(session)) return null;
+    const reading = this.#readTree(session, call);
+    call.busySessions.add(session);
+    const free = () => call.busySessions.delete(session);
+    reading.then(free, free);
+    return (await fulfilledWithin(2_000, reading).catch(() => false)) ? reading : null;
+  }
+
+  async #readTree(session: string, call: FramesCall): Promise<Protocol.Page.FrameTree> {
+    if (!this.#enabledSessions.has(session)) {
+      await call.send("Page.enable", undefined, session);
+      await call.send("Runtime.enable", undefined, session);
+      this.#enabledSessions.add(session);
     }
+    return (await call.send("Page.getFrameTree", undefined, session)).frameTree;
   }
 
   #hear(event: CdpEvent): void {

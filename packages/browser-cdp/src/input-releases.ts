@@ -1,4 +1,5 @@
 import { type BrowserAutomationError, failure } from "./automation-errors.ts";
+import { fulfilledWithin } from "./fulfilled-within.ts";
 import type { GuestCdpOwner } from "./guest-cdp-owner.ts";
 
 /** Lets go of pressed buttons and keys. */
@@ -29,14 +30,7 @@ export class InputReleases {
       () => this.#unconfirmed.delete(confirmed),
       () => {},
     );
-    const late = Promise.withResolvers<never>();
-    const timer = setTimeout(() => {
-      late.reject(failure("CDP_TIMEOUT", `Browser command timed out: ${method}`, "unknown"));
-    }, 2_000);
-    try {
-      await Promise.race([confirmed, late.promise]);
-    } finally {
-      clearTimeout(timer);
-    }
+    if (await fulfilledWithin(2_000, confirmed)) return;
+    throw failure("CDP_TIMEOUT", `Browser command timed out: ${method}`, "unknown");
   }
 }

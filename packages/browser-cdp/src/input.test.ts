@@ -41,7 +41,7 @@ for (const [how, act] of [
   test(`a ${how} that leads to another page while it is still down has done its work`, async () => {
     const { url, visits } = counted("<p>There");
     await agent.page.load(
-      real.serve(`<a href="${url}">Go</a><script>
+      real.serve(`<a href="${url}"></a><button>Go</button><script>
         const leave = () => {
           document.querySelector("a").click();
           for (const end = Date.now() + 200; Date.now() < end; );

@@ -27,7 +27,7 @@ export class OperationCall implements FramesCall {
   readonly signal: AbortSignal;
   /** Fails when the operation may not go on. */
   readonly check: () => void;
-  readonly lostSessions = new Set<string>();
+  readonly busySessions = new Set<string>();
   /** The page's frames, as they were listed last. */
   frames: ReadonlyMap<string, AutomationFrame> = new Map();
   /** Fails when the element that the operation works on has lost its document. */
@@ -43,12 +43,7 @@ export class OperationCall implements FramesCall {
     this.check = check;
   }
 
-  async send<Name extends Method>(
-    method: Name,
-    params: Params<Name>,
-    session: string,
-    timeoutMs?: number,
-  ): Promise<Answer<Name>> {
+  async send<Name extends Method>(method: Name, params: Params<Name>, session: string): Promise<Answer<Name>> {
     this.check();
     this.#sessions.add(session);
     const isInput = method.startsWith("Input.");
@@ -64,11 +59,7 @@ export class OperationCall implements FramesCall {
       this.check();
       this.validateReference?.();
     };
-    const answer = await transport.send(method, params, session || undefined, {
-      signal: this.signal,
-      validate,
-      timeoutMs,
-    });
+    const answer = await transport.send(method, params, session || undefined, { signal: this.signal, validate });
     if (Object.hasOwn(answer as object, "exceptionDetails")) {
       throw failure("CDP_EVALUATION_FAILED", "Browser observation failed");
     }
@@ -138,7 +129,7 @@ export class OperationCall implements FramesCall {
   /** Lets the page forget what it kept for the operation. */
   async releaseObjects(): Promise<void> {
     const { transport } = this.automation;
-    const sessions = [...this.#sessions].filter((session) => !this.lostSessions.has(session));
+    const sessions = [...this.#sessions].filter((session) => !this.busySessions.has(session));
     await Promise.allSettled(
       sessions.map((session) =>
         transport.send("Runtime.releaseObjectGroup", { objectGroup: this.group }, session || undefined, {

@@ -17,7 +17,7 @@ import { EnvironmentMetadata } from "./environment-metadata.ts";
 
 /** How a host has its accounts' variables delivered to executions and terminals. */
 export interface EnvironmentDeliveryOptions {
-  /** Without it nothing is delivered, and the other options are refused. */
+  /** Without it nothing is delivered, and neither an issuer nor a mapping of accounts is accepted. */
   readonly environmentLaunch?: boolean;
   /** Keeps the issuer's key in the vault, under the name of its generation, and writes the public one to a file. */
   readonly environmentIssuer?: { readonly generation?: string; readonly publish?: string };

@@ -87,7 +87,7 @@ test("a signing key is registered once, and known again later", async () => {
 for (const [registration, why, answer] of [
   ["manual_required", "the token may not list keys", { status: 404 }],
   ["pending", "GitHub fails", { status: 502 }],
-  ["pending", "a page never ends", { status: 200, body: Array(100).fill({ id: 1, key: "other" }) }],
+  ["pending", "GitHub doesn't say under which number", { status: 200, body: [] }],
   ["pending", "GitHub sends the client elsewhere", { status: 302 }],
 ] as const) {
   test(`a signing key is ${registration} when ${why}`, async () => {
@@ -96,6 +96,14 @@ for (const [registration, why, answer] of [
     assert.equal((await provider.register!(credential, allowed)).signing?.registration, registration);
   });
 }
+
+test("a signing key isn't added while it may stand on a page that was not read", async () => {
+  const credential = await save();
+  github.requests.length = 0;
+  github.intercept = () => ({ status: 200, body: Array(100).fill({ id: 1, key: "other" }) });
+  assert.equal((await provider.register!(credential, allowed)).signing?.registration, "pending");
+  assert.deepEqual(github.requests, Array(10).fill("GET /user/ssh_signing_keys"));
+});
 
 test("GitHub has eight seconds for an answer", async (context) => {
   // Its types don't know yet that it can mock this one.

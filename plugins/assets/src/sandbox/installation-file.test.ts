@@ -21,12 +21,12 @@ const [small, large] = DELIVERY.templates;
 
 test("an installation is adopted once, with its key", { skip }, () => {
   const configurations = openConfigurations();
-  const path = writeInstallation(newDirectory(), { maxCommandMs: undefined });
+  const path = writeInstallation(newDirectory(), { persistentWorkspaces: undefined });
   assert.equal(adoptInstalledWorkspaceConfiguration(configurations, path), true);
   const { policy, records } = configurations.installedRuntime()!;
   assert.deepEqual(
     [policy.capacity, policy.maxCommandMs, policy.persistentWorkspaces],
-    [DELIVERY.capacity, 60_000, true],
+    [DELIVERY.capacity, 60_000, false],
   );
   assert.deepEqual(
     records.map(({ environment, credential }) => [environment.templateId, credential.name, credential.apiKey]),

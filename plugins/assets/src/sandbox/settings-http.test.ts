@@ -5,6 +5,7 @@ import type { AddressInfo } from "node:net";
 import { after, beforeEach, test } from "node:test";
 import { E2B_ORIGINS } from "../deployment.ts";
 import { openTestVault } from "../testing/test-vault.ts";
+import type { SandboxConfigurationsSnapshot } from "./configurations-snapshot.ts";
 import { SandboxConfigurations } from "./sandbox-configurations.ts";
 
 const ANN = "actor:human://local/ann";
@@ -26,7 +27,11 @@ const server = createServer((request, response) => {
 await once(server, "listening");
 after(() => server.close());
 
-function ask(method: string, body: string | null = null, headers: Record<string, string> = {}): Promise<Response> {
+function ask(
+  method: string,
+  body: string | Buffer<ArrayBuffer> | null = null,
+  headers: Record<string, string> = {},
+): Promise<Response> {
   return fetch(`http://127.0.0.1:${(server.address() as AddressInfo).port}`, {
     method,
     body,
@@ -38,8 +43,9 @@ test("the settings page sees its account's settings, and changes them", async ()
   const changed = await ask("POST", action);
   assert.equal(changed.status, 200);
   assert.equal(changed.headers.get("cache-control"), "private, no-store");
-  const shown = await ask("GET");
-  assert.deepEqual(await shown.json(), await changed.json());
+  const shown = (await (await ask("GET")).json()) as SandboxConfigurationsSnapshot;
+  assert.deepEqual(shown, await changed.json());
+  assert.equal(shown.canManagePlatform, false);
   assert.equal(configurations.read(ANN).revision, 1);
 });
 
@@ -50,6 +56,7 @@ for (const [status, error, method, body, headers] of [
   [413, "too_large", "POST", `${" ".repeat(16_385 - action.length)}${action}`, {}],
   [413, "too_large", "POST", " ".repeat(3_000_000), {}],
   [400, "invalid", "POST", "{", {}],
+  [400, "invalid", "POST", Buffer.from('{"source":"\xff"}', "latin1"), {}],
   [409, "conflict", "POST", '{"revision":7}', {}],
 ] as const) {
   test(`a request is answered with ${status} ${error}: ${method} ${body?.length ?? 0}`, async () => {

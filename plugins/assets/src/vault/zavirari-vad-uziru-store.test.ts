@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { chmodSync, mkdtempSync, readdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { chmodSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, test } from "node:test";
@@ -35,12 +35,17 @@ test("what was stored is there after the next opening", async () => {
   second.close();
 });
 
-test("a vault without rows takes the key that is there", async () => {
+test("a vault without rows takes the key that is there, or makes one", async () => {
   const directory = await directoryWithSecret();
-  writeFileSync(join(directory, DATABASE), "");
-  const vault = await ZavirariVadUziruStore.open(directory);
-  assert.equal(vault.outcome.status, "fresh");
-  vault.close();
+  const key = readFileSync(join(directory, KEY));
+  for (const isThere of [true, false]) {
+    if (!isThere) rmSync(join(directory, KEY));
+    writeFileSync(join(directory, DATABASE), "");
+    const vault = await ZavirariVadUziruStore.open(directory);
+    assert.equal(vault.outcome.status, "fresh");
+    vault.close();
+    assert.equal(readFileSync(join(directory, KEY)).equals(key), isThere);
+  }
 });
 
 test("rows without their key are refused, and no other key takes its place", async () => {

@@ -1,10 +1,11 @@
 import assert from "node:assert/strict";
 import { constants } from "node:sqlite";
 import { test } from "node:test";
+import { nodeSqlDatabase } from "@quillmoor/sqlite-node/sql-database";
 import { WorkerOwnerFatal } from "@quillmoor/worker-owner/protocol";
 import { openTestVault } from "../testing/test-vault.ts";
 import { aes256GcmGitVaultCipher } from "./git-vault-cipher.ts";
-import { decodeGitVaultBase64Url } from "./zavirari-vad-uziru.ts";
+import { decodeGitVaultBase64Url, ZavirariVadUziru } from "./zavirari-vad-uziru.ts";
 
 const ANN = "actor:human://local/ann";
 const INVALID = { name: "GitVaultError", code: "invalid", status: 400 };
@@ -112,6 +113,26 @@ test("the shortest sealed value is an empty one, and a shorter one is none", () 
   assert.equal(cipher.open(aad, sealed).length, 0);
   assert.throws(() => cipher.open(aad, sealed.subarray(1)), UNAVAILABLE);
   assert.throws(() => cipher.grantAuthority(), UNAVAILABLE);
+});
+
+test("clear texts are wiped as soon as they have served", () => {
+  const { connection } = openTestVault();
+  const cipher = aes256GcmGitVaultCipher(Buffer.alloc(32, 1));
+  const seen: Uint8Array[] = [];
+  const see = (clear: Uint8Array) => {
+    assert.ok(clear.some((byte) => byte !== 0));
+    seen.push(clear);
+    return clear;
+  };
+  const vault = new ZavirariVadUziru(nodeSqlDatabase(connection), {
+    ...cipher,
+    seal: (aad, clear) => cipher.seal(aad, see(clear)),
+    open: (aad, sealed) => see(cipher.open(aad, sealed)),
+  });
+  vault.writeValue(ANN, "name", 0, "secret");
+  assert.equal(vault.readValue(ANN, "name").credential, "secret");
+  assert.equal(seen.length, 2);
+  assert.ok(seen.every((clear) => clear.every((byte) => byte === 0)));
 });
 
 test("a closed vault has forgotten its key, even when its database didn't close", () => {

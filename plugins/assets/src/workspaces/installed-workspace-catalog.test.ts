@@ -74,7 +74,8 @@ test("an environment's revision is the same in every version", () => {
 });
 
 test("a selected environment runs until anything about it changes", () => {
-  const { catalog, small, replaceKey } = openCatalog();
+  const { catalog, small, large, replaceKey } = openCatalog();
+  assert.throws(() => catalog.resolveEnvironment(ann, { ...small, templateId: large.templateId }), UNAVAILABLE);
   const selection = catalog.resolveEnvironment(ann, small);
   const runtime = catalog.runtime(ann, selection);
   runtime.authorize();
@@ -140,8 +141,17 @@ for (const scope of [
 }
 
 test("a caller that is let in no more while the vault is read sees nothing", () => {
-  let checks = 1;
-  assert.throws(() => openCatalog().catalog.snapshot({ ...ann, current: () => checks-- > 0 }), UNAVAILABLE);
+  const { catalog, small } = openCatalog();
+  const selection = catalog.resolveEnvironment(ann, small);
+  for (const look of [
+    (context: CatalogContext) => catalog.snapshot(context),
+    (context: CatalogContext) => catalog.library(context, selection, "shared"),
+  ]) {
+    for (const looksAllowed of [0, 1, 2]) {
+      let left = looksAllowed;
+      assert.throws(() => look({ ...ann, current: () => left-- > 0 }), UNAVAILABLE);
+    }
+  }
 });
 
 test("without persistent workspaces there is nothing to choose", () => {

@@ -40,6 +40,7 @@ test("a library is bound to those environments that are still as it was verified
   const bindings = [
     { environmentId: "small", templateId: "template-2", ...credential },
     { environmentId: "large", templateId: "template-2", ...credential },
+    { environmentId: "other", templateId: "template-1", ...credential },
   ];
   assert.deepEqual(libraries.snapshot(bindings).libraries, [
     { ...view, environmentIds: ["large"], status: "configured" },

@@ -6,6 +6,7 @@ import { join } from "node:path";
 import { test } from "node:test";
 import { fileURLToPath } from "node:url";
 import { promisify } from "node:util";
+import { sha256Hex } from "@quillmoor/encoding/digests";
 import { openTestVault } from "../testing/test-vault.ts";
 import { PLATFORM_ASSET_SCOPE } from "../vault/platform-asset-scope.ts";
 import { ZavirariVadUziruStore } from "../vault/zavirari-vad-uziru-store.ts";
@@ -85,6 +86,20 @@ test("a request or a ledger that breaks its rule changes nothing", () => {
   }
   capacity.cpuMillis = 0;
   assert.throws(() => budget.reserve("bot", workspace("3"), resources(1)), UNAVAILABLE);
+});
+
+test("10,000 reservations are the most", () => {
+  const { vault, budget } = openBudget();
+  const reservations = Array.from({ length: 9_999 }, (_, index) => {
+    const identity = workspace(`${index}`);
+    const key = sha256Hex(JSON.stringify(["bot", identity.backend, identity.owner, identity.id]));
+    return { key, role: "bot", identity, resources: resources(1), state: "reserved" };
+  });
+  vault.writeDocument(PLATFORM_ASSET_SCOPE, NAME, 0, { version: 1, reservations });
+  const roomy = new WorkspaceBudgetStore(vault, () => resources(20_000, 20_000));
+  roomy.reserve("ordinary", workspace("1"), resources(1));
+  assert.throws(() => roomy.reserve("ordinary", workspace("2"), resources(1)), UNAVAILABLE);
+  assert.equal(budget.read().reservations.length, 10_000);
 });
 
 test("two processes never hold more than the capacity together, and lose no reservation", async (t) => {

@@ -72,15 +72,18 @@ test("a list that was read earlier replaces nothing", () => {
   assert.throws(() => environment.replace(ANN, everything, -1, []), { code: "invalid" });
 });
 
-test("nothing is written once the caller's admission has lapsed", () => {
+test("nothing is written or shown once the caller's admission has lapsed", () => {
   const { environment } = openEnvironment();
-  let checks = 0;
-  const lapse = () => {
-    checks += 1;
-    if (checks === 2) throw new Error("lapsed");
+  const lapsing = () => {
+    let checks = 0;
+    return () => {
+      checks += 1;
+      if (checks === 2) throw new Error("lapsed");
+    };
   };
-  assert.throws(() => environment.replace(ANN, everything, 0, [plain("A")], lapse), { message: "lapsed" });
+  assert.throws(() => environment.replace(ANN, everything, 0, [plain("A")], lapsing()), { message: "lapsed" });
   assert.equal(environment.read(ANN, everything).revision, 0);
+  assert.throws(() => environment.list(ANN, everything, lapsing()), { message: "lapsed" });
 });
 
 test("a launch gets the account's variables under those of its project", () => {

@@ -3,7 +3,7 @@ import { type EngineOptions, EngineProcess } from "./engine-process.ts";
 import type { Session } from "./pipe-client.ts";
 
 /** The same for every window: Chromium opens each where the last one of that address was, so nothing jumps. */
-const WINDOW_ADDRESS = "data:text/html,quillmoor";
+const WINDOW_ADDRESS = "data:text/html,<title>Quillmoor</title><meta%20name=color-scheme%20content='light%20dark'>";
 
 /** How long a page that nobody asked for may take to say where it wants to go. */
 const REQUEST_PATIENCE_MS = 1000;

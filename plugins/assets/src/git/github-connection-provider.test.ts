@@ -112,7 +112,8 @@ test("GitHub has eight seconds for an answer", async (context) => {
     context.mock.timers.tick(8000);
     return new Promise(() => {});
   };
-  await assert.rejects(save(), { code: "github_unavailable" });
+  const punctual = githubConnectionProvider((_, init) => fetch(github.origin, init));
+  await assert.rejects(punctual.save(input, null, allowed), { code: "github_unavailable" });
 });
 
 test("a lapsed access wins over a failed request, and nothing more is asked", async () => {

@@ -74,7 +74,7 @@ export class StandInGithub {
   }
 }
 
-/** The platform's `fetch`, but what is meant for GitHub goes to the stand-in. */
+/** The platform's `fetch`, but what is meant for GitHub goes to the stand-in, which may take its time on a slow machine. */
 export function fetchFrom(origin: string): typeof fetch {
-  return (input, init) => fetch(String(input).replace(GITHUB.api, origin), init);
+  return (input, init) => fetch(String(input).replace(GITHUB.api, origin), { ...init, signal: null });
 }

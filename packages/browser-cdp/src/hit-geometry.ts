@@ -46,7 +46,7 @@ async function findHit(
 }
 
 /** Whether the pointer would reach the element at this point of its session. */
-export async function hitMatches(
+async function hitMatches(
   call: OperationCall,
   world: AutomationWorld,
   objectId: string,

@@ -32,7 +32,8 @@ function openSettings(context: TestContext, { accounts }: Pick<EnvironmentSettin
       return { identity, token };
     },
   };
-  const state = { closed: false };
+  /** How often an admission is still let in before the worker closes. */
+  const worker = { looksLeft: Number.POSITIVE_INFINITY };
   const { settings, environment } = createActorSettings({
     actors: serverActors(authority),
     configurations: new SandboxConfigurations(vault),
@@ -42,10 +43,10 @@ function openSettings(context: TestContext, { accounts }: Pick<EnvironmentSettin
       projects: () => [{ id: "project-1", name: "One", note: "not shown" }],
       accounts,
     },
-    closed: () => state.closed,
+    closed: () => worker.looksLeft-- <= 0,
   });
   context.after(() => authority.close());
-  return { vault, setRole, actorId, host, state, settings, environment: environment!, ann: admissionOf(actorId) };
+  return { vault, setRole, actorId, host, worker, settings, environment: environment!, ann: admissionOf(actorId) };
 }
 
 const credential = (apiUrl: string) => ({
@@ -91,14 +92,23 @@ for (const [why, change] of [
 }
 
 test("an admission ends with the membership that it rested on, and with the worker", async (t) => {
-  const { settings, setRole, state, ann } = openSettings(t);
-  state.closed = true;
+  const { settings, setRole, worker, ann } = openSettings(t);
+  worker.looksLeft = 0;
   await assert.rejects(settings.actorGitSnapshot(ann), FORBIDDEN);
-  state.closed = false;
+  worker.looksLeft = Number.POSITIVE_INFINITY;
   await settings.actorGitSnapshot(ann);
   setRole("member", false);
   setRole("member");
   await assert.rejects(settings.actorGitSnapshot(ann), FORBIDDEN);
+});
+
+test("an answer is withheld from an actor who is let in no more when it is ready", async (t) => {
+  const { vault, settings, environment, worker, actorId, ann } = openSettings(t);
+  worker.looksLeft = 1;
+  await assert.rejects(settings.actorConfigurationsUpdate(ann, credential(E2B_ORIGINS.api)), FORBIDDEN);
+  assert.equal(new SandboxConfigurations(vault).read(`actor:${actorId}`).revision, 1);
+  worker.looksLeft = 1;
+  assert.throws(() => environment.environmentProjects(ann), FORBIDDEN);
 });
 
 test("a connection isn't saved for somebody whose role changes while the host is asked", async (t) => {
@@ -136,10 +146,14 @@ test("variables stand where the installation's mapping says, for as long as it d
     partition: `mapped:${account}:${generation}`,
     current: () => current,
   });
-  const { vault, environment, actorId, ann } = openSettings(t, { accounts: { forActor, forLogin: forActor } });
+  const { vault, environment, worker, actorId, ann } = openSettings(t, { accounts: { forActor, forLogin: forActor } });
   await environment.environmentReplace(ann, { projectId: null }, 0, [{ name: "A", value: "1", secret: false }]);
-  const stored = new AccountEnvironment(vault).read(`mapped:actor:${actorId}:1`, { projectId: null });
-  assert.equal(stored.variables.length, 1);
+  const clear = () => environment.environmentReplace(ann, { projectId: null }, 1, []);
   current = false;
-  await assert.rejects(environment.environmentReplace(ann, { projectId: null }, 1, []), FORBIDDEN);
+  await assert.rejects(clear(), FORBIDDEN);
+  current = true;
+  worker.looksLeft = 2;
+  await assert.rejects(clear(), FORBIDDEN);
+  const stored = new AccountEnvironment(vault).read(`mapped:actor:${actorId}:1`, { projectId: null });
+  assert.deepEqual([stored.revision, stored.variables.length], [1, 1]);
 });

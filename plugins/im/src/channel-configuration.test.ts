@@ -22,6 +22,8 @@ test("each write of a channel names the revision that it has read", () => {
     () => store.saveChannel({ ...CONFIG, ownerId: "bob" }, true, 2),
     () => store.route("team", 1, "all", true),
     () => store.route("unknown", 1, "all", true),
+    () => store.route("unknown", undefined as never, "all", true),
+    () => store.saveChannel({ ...CONFIG, id: "unknown" }, true, undefined as never),
   ]) {
     assert.throws(write, conflict);
   }

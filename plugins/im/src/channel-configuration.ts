@@ -124,7 +124,8 @@ export function saveChannel(core: SwitchboardCore, config: ImChannelConfig, enab
       .sql(`
         UPDATE im_channels SET config = ?, enabled = ?, revision = revision + 1
         WHERE id = ? AND owner_id = ? AND revision = ? AND deleted = 0`)
-      .run(text, enabled ? 1 : 0, id, ownerId, expected);
+      // A caller that left it out has read nothing: that is a conflict, and creates no channel either.
+      .run(text, enabled ? 1 : 0, id, ownerId, expected ?? null);
     if (!changed(result)) throw new Error("revision_conflict");
   }
   return channel(core, id)!;
@@ -134,7 +135,7 @@ export function saveChannel(core: SwitchboardCore, config: ImChannelConfig, enab
 export function route(core: SwitchboardCore, id: string, expected: number, source: string, publish: boolean) {
   return core.database.transaction(() => {
     const current = channel(core, id);
-    if (current?.revision !== expected) throw new Error("revision_conflict");
+    if (current === null || current.revision !== expected) throw new Error("revision_conflict");
     if (publish) {
       core
         .sql("INSERT INTO im_route_versions (channel_id, revision, source, created_at) VALUES (?, ?, ?, ?)")

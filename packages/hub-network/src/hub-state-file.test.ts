@@ -4,16 +4,16 @@ import { once } from "node:events";
 import { mkdtempSync, readFileSync, rmSync, statSync, truncateSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { createInterface } from "node:readline";
 import { after, test } from "node:test";
 import { fileURLToPath } from "node:url";
+import { linesUntilKilled } from "@quillmoor/encoding/testing/killed-process";
 import { ownerEntry, WorkerOwner } from "@quillmoor/worker-owner/client";
 import { type HubStateDocument, initialState } from "./hub-state.ts";
 import { HubStateFile, type HubStateMethods } from "./hub-state-file.ts";
 
 const root = mkdtempSync(join(tmpdir(), "hub-state-"));
 after(() => rmSync(root, { recursive: true }));
-const FIXTURE = fileURLToPath(new URL("./saving-hub.fixture.ts", import.meta.url));
+const FIXTURE = new URL("./saving-hub.fixture.ts", import.meta.url);
 
 /** Starts the worker as the daemon does. */
 function openWorker(path: string) {
@@ -78,30 +78,19 @@ test("a hub that is killed while it saves has its old state or the new one, and 
   const path = newPath();
   const made = await HubStateFile.open(path);
   await made.close();
-  for (const lines of [3, 6]) {
-    const told = await killSavingHub(path, lines);
+  let revision = 0;
+  for (let run = 0; run < 2; run += 1) {
+    const told = await linesUntilKilled(FIXTURE, [path], 1 + Math.floor(Math.random() * 10));
+    const last = (what: string) =>
+      Number(told.findLast((line) => line.startsWith(what))?.slice(what.length) ?? revision);
+    const [saved, saving] = [last("saved "), last("saving ")];
     const file = await HubStateFile.open(path);
     await file.close();
     assert.equal(file.id, made.id);
-    const { revision } = file.state;
-    assert.ok(told.saved <= revision && revision <= told.saving, `${revision} after ${JSON.stringify(told)}`);
+    ({ revision } = file.state);
+    assert.ok(saved <= revision && revision <= saving, `${revision} after ${told.join()}`);
   }
 });
-
-/** Kills a process that runs the worker once it has told so much, and gives the last revisions of which it told. */
-async function killSavingHub(path: string, lines: number) {
-  const told = { saving: 0, saved: 0 };
-  const hub = spawn(process.execPath, [FIXTURE, path], { stdio: ["ignore", "pipe", "inherit"] });
-  const closed = once(hub, "close");
-  for await (const line of createInterface(hub.stdout)) {
-    const [what, revision] = line.split(" ") as ["saving" | "saved", string];
-    told[what] = Number(revision);
-    lines -= 1;
-    if (lines === 0) hub.kill("SIGKILL");
-  }
-  await closed;
-  return told;
-}
 
 test("when a state file was cut short, nothing shows what is left of the private key", async () => {
   const path = newPath();
@@ -109,7 +98,7 @@ test("when a state file was cut short, nothing shows what is left of the private
   await file.close();
   const key = file.state.privateKey.split("\n")[1]!;
   truncateSync(path, readFileSync(path).indexOf(key) + key.length);
-  const hub = spawn(process.execPath, [FIXTURE, path], { stdio: ["ignore", "inherit", "pipe"] });
+  const hub = spawn(process.execPath, [fileURLToPath(FIXTURE), path], { stdio: ["ignore", "inherit", "pipe"] });
   const [printed] = await Promise.all([hub.stderr.toArray(), once(hub, "close")]);
   const text = Buffer.concat(printed).toString();
   assert.match(text, /State document hub.json is not valid JSON; the original was retained/);

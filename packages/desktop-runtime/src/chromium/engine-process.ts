@@ -51,7 +51,9 @@ export class EngineProcess {
         return engine;
       } catch {
         await engine.end();
-        if (!engine.#foundDirectoryInUse() || performance.now() > deadline) throw engine.#failedStart();
+        if (!engine.#foundDirectoryInUse() || performance.now() > deadline) {
+          throw new Error(`Chromium didn't start (${engine.ending}): ${engine.#errors.trim()}`);
+        }
       }
       await delay(RETRY_MS);
     }
@@ -114,9 +116,9 @@ export class EngineProcess {
     return exitCode === 21 || exitCode === 0;
   }
 
-  #failedStart(): Error {
-    const { exitCode, signalCode } = this.#process;
-    return new Error(`Chromium didn't start (${exitCode ?? signalCode ?? "not run"}): ${this.#errors.trim()}`);
+  /** The code or the signal with which it has ended. */
+  get ending(): number | string {
+    return this.#process.exitCode ?? this.#process.signalCode ?? "not run";
   }
 }
 
@@ -146,9 +148,9 @@ function engineArguments({ directory, name, headless, portBoundCookies }: Engine
   ];
 }
 
-/** Root gets no engine with a sandbox. */
+/** Root gets no engine with a sandbox. A test's engine doesn't warn of that across its windows. */
 function unboxedForRoot(): string[] {
-  return process.getuid?.() === 0 ? ["--no-sandbox"] : [];
+  return process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : [];
 }
 
 /** Zoom is kept for each host, and every start begins without any. */

@@ -72,7 +72,7 @@ export class Guest {
   /** Draws as much as the page shows of it. */
   #show(): void {
     const { width, height, scale, visible } = this.#look;
-    this.#change(async (session) => {
+    this.page.change(async (session) => {
       const awake = visible || !this.page.backgroundThrottling;
       await setBounds(session, { windowState: awake ? "normal" : "minimized" });
       if (!visible) {
@@ -96,17 +96,17 @@ export class Guest {
       const leave = x < 0 || y < 0 || x >= width || y >= height;
       if (type === "mouseMoved") this.page.emit("pointer", { x, y, leave });
     }
-    this.#change((session) => session.send(method as "Input.dispatchMouseEvent", params as never));
+    this.page.change((session) => session.send(method as "Input.dispatchMouseEvent", params as never));
   }
 
   #focus(active: boolean): void {
     this.page.active = active;
-    if (active) this.#change((session) => session.send("Page.bringToFront"));
+    if (active) this.page.change((session) => session.send("Page.bringToFront"));
   }
 
   #acknowledge(): void {
     const sessionId = this.#picture;
-    if (sessionId !== null) this.#change((session) => session.send("Page.screencastFrameAck", { sessionId }));
+    if (sessionId !== null) this.page.change((session) => session.send("Page.screencastFrameAck", { sessionId }));
   }
 
   /** The page waits for its answer. While an agent is at work, nobody may be there to give one. */
@@ -125,10 +125,6 @@ export class Guest {
 
   #describe(attributes: Record<string, string>): void {
     this.#document.say("guest-attributes", `${this.#name} ${JSON.stringify(attributes)}`);
-  }
-
-  #change(action: (session: Session) => Promise<unknown>): void {
-    this.page.session.then(action).catch(ignoreGone);
   }
 }
 

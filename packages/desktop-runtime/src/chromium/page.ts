@@ -41,6 +41,8 @@ export class EnginePage extends Emitter<PageEvents & OwnEvents> implements Page 
   /** Fails when there is no engine; `load` then tells. */
   session: Promise<Session>;
   destroyed = false;
+  /** The person closes it, and nobody has prevented that. An engine that is asked about such a window may crash. */
+  closing = false;
   /** Whether the element that shows this page is the active one. */
   active = false;
   readonly #parts: PageParts;
@@ -110,9 +112,13 @@ export class EnginePage extends Emitter<PageEvents & OwnEvents> implements Page 
     this.go("reload");
   }
 
-  /** Nothing when there is no page that could go anywhere. */
   go(where: "back" | "forward" | "reload"): void {
-    this.session.then((session) => this.#navigation.go(session, where)).catch(() => {});
+    this.change((session) => this.#navigation.go(session, where));
+  }
+
+  /** Does something with the engine's page, as long as there is one. */
+  change(action: (session: Session) => Promise<unknown>): void {
+    this.session.then((session) => (this.destroyed || this.closing ? null : action(session))).catch(() => {}); // It went meanwhile, or never came. Others tell of that.
   }
 
   send(channel: string, value?: unknown): void {
@@ -136,6 +142,13 @@ export class EnginePage extends Emitter<PageEvents & OwnEvents> implements Page 
     await this.load(url);
   }
 
+  /** The relay asks this for the close button. A step through the history brings the question too. */
+  #mayLeave(): boolean {
+    if (this.#navigation.leaving) return true;
+    this.closing = !this.emit("closeRequest");
+    return this.closing;
+  }
+
   #open(): Promise<Session> {
     const session = this.#openSession();
     session.catch(() => {}); // Told by the first `load`.
@@ -157,12 +170,9 @@ export class EnginePage extends Emitter<PageEvents & OwnEvents> implements Page 
       if (!this.partition.clearing) this.#end();
     });
     session.on("Page.javascriptDialogOpening", async (dialog) => {
-      let accept: boolean;
-      // The relay raises this one for the close button. A step through the history brings it too.
-      if (dialog.type === "beforeunload") accept = this.#navigation.leaving || !this.emit("closeRequest");
       // In a real window, Chromium asks the person itself.
-      else if (!engine.process.options.headless) return;
-      else accept = (await this.#parts.ask?.(dialog)) ?? false;
+      if (dialog.type !== "beforeunload" && !engine.process.options.headless) return;
+      const accept = dialog.type === "beforeunload" ? this.#mayLeave() : ((await this.#parts.ask?.(dialog)) ?? false);
       session.send("Page.handleJavaScriptDialog", { accept }).catch(() => {});
     });
     await Promise.all([

@@ -4,7 +4,7 @@ import type { Off } from "../contract/events.ts";
 import type { Partition, PermissionPolicy } from "../contract/partition.ts";
 import { carriedOver, cookieFromServer, cookiesFor, sessionCookie } from "./cookies.ts";
 import { Engine } from "./engine.ts";
-import type { EngineOptions } from "./engine-process.ts";
+import type { EngineOptions, EngineProcess } from "./engine-process.ts";
 import type { EnginePage } from "./page.ts";
 
 const COOKIE_CHECK_MS = 500;
@@ -37,14 +37,9 @@ export class EnginePartition implements Partition {
     if (this.#engine !== null) return this.#engine;
     const engine = this.#start();
     this.#engine = engine;
-    const lose = (ended?: Promise<void>) => {
-      if (this.#engine !== engine) return;
-      this.#engine = null;
-      if (ended !== undefined) this.#ended = ended;
-    };
     engine.then(
-      ({ browser, process }) => browser.on("ended", () => lose(process.end())),
-      () => lose(),
+      ({ browser, process }) => browser.on("ended", () => this.#lose(engine, process)),
+      () => this.#lose(engine),
     );
     return engine;
   }
@@ -144,6 +139,16 @@ export class EnginePartition implements Partition {
     } finally {
       release();
     }
+  }
+
+  /** The engine is gone, and nobody here has ended it. */
+  #lose(engine: Promise<Engine>, process?: EngineProcess): void {
+    if (this.#engine !== engine) return;
+    this.#engine = null;
+    if (process === undefined) return;
+    this.#ended = process
+      .end()
+      .then(() => console.error(`[quillmoor runtime error] Chromium has ended: ${process.lastWords}`));
   }
 
   async #start(): Promise<Engine> {

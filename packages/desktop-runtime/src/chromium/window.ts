@@ -14,6 +14,9 @@ export interface WindowParts extends Omit<PageParts, "window" | "ask"> {
 
 const CHECK_MS = 250;
 
+/** A window manager may take so long to maximise a window, which is as large by then, but still "normal". */
+const MAXIMIZING_MS = 5000;
+
 /** A window, and the page that fills it. Without a display it is one that nobody sees. */
 export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
   readonly page: EnginePage;
@@ -29,6 +32,9 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
   #normal: Rect;
   #content: Size;
   #background: string | undefined;
+  #furnished = Promise.resolve();
+  /** When a window that was to be maximised is taken for one that won't be. */
+  #maximizingUntil = 0;
 
   constructor(options: WindowOptions, { blurred, ...parts }: WindowParts) {
     super();
@@ -41,7 +47,9 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
     this.#bounds = { left: x, top: y, width, height, windowState: "normal" };
     this.#reading = this.#bounds;
     this.page = new EnginePage({ ...parts, window: this, ask: null });
-    this.page.on("opened", (session) => void this.#furnish(session).catch(ignoreGone));
+    this.page.on("opened", (session) => {
+      this.#furnished = this.#furnish(session).catch(ignoreGone);
+    });
     this.page.on("loaded", () => this.#change(touch));
     this.page.on("closeRequest", () => this.emit("closeRequest"));
     this.page.on("destroyed", () => this.#end());
@@ -83,6 +91,7 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
   }
 
   maximize(): void {
+    this.#maximizingUntil = performance.now() + MAXIMIZING_MS;
     this.#change((session) => setBounds(session, { windowState: "maximized" }));
   }
 
@@ -113,7 +122,14 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
   }
 
   #change(action: (session: Session) => Promise<unknown>): void {
-    this.page.session.then(action).catch(ignoreGone);
+    this.page.change(async () => action(await this.#openSession()));
+  }
+
+  /** The engine's window is ours once it stands in its first place, which would undo what was asked before. */
+  async #openSession(): Promise<Session> {
+    const session = await this.page.session;
+    await this.#furnished;
+    return session;
   }
 
   /** A new page of the engine becomes this window. */
@@ -136,6 +152,8 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
     if (screen === undefined) return { width, height };
     const left = screen.availLeft + Math.max(0, Math.round((screen.availWidth - width) / 2));
     const top = screen.availTop + Math.max(0, Math.round((screen.availHeight - height) / 2));
+    // A window that is maximised at once is never seen there, but returns to it.
+    this.#normal = { x: left, y: top, width, height };
     return { left, top, width, height };
   }
 
@@ -150,11 +168,13 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
   }
 
   async #check(): Promise<void> {
-    if (this.destroyed || (!this.visible && this.minimized)) return;
-    const reading = await readBounds(await this.page.session);
+    if (this.destroyed || this.page.closing || (!this.visible && this.minimized)) return;
+    const reading = await readBounds(await this.#openSession());
     const isSettled = isSame(reading, this.#reading);
     this.#reading = reading;
     if (!isSettled || isSame(reading, this.#bounds)) return;
+    if (reading.windowState === "normal" && performance.now() < this.#maximizingUntil) return;
+    this.#maximizingUntil = 0;
     const { minimized, maximized, fullScreen } = this;
     this.#bounds = reading;
     const { left: x = 0, top: y = 0, width = 0, height = 0, windowState } = reading;

@@ -121,6 +121,11 @@ export class DrivenPage {
     await this.#send("Emulation.setEmulatedMedia", { features: [{ name: "prefers-color-scheme", value: scheme }] });
   }
 
+  /** An engine without a screen has small windows. */
+  async setSize(width: number, height: number): Promise<void> {
+    await this.#send("Emulation.setDeviceMetricsOverride", { width, height, deviceScaleFactor: 1, mobile: false });
+  }
+
   /** A picture of the page, as PNG. */
   async picture(): Promise<Buffer> {
     const { data } = await this.#send<{ data: string }>("Page.captureScreenshot");

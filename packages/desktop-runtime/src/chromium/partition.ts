@@ -146,9 +146,9 @@ export class EnginePartition implements Partition {
     if (this.#engine !== engine) return;
     this.#engine = null;
     if (process === undefined) return;
-    this.#ended = process
-      .end()
-      .then(() => console.error(`[quillmoor runtime error] Chromium has ended: ${process.lastWords}`));
+    this.#ended = process.end().then(() => {
+      console.error(`[quillmoor runtime error] Chromium has ended (${process.ending})`);
+    });
   }
 
   async #start(): Promise<Engine> {

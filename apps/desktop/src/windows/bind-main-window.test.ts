@@ -1,0 +1,74 @@
+import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
+import { mkdtempSync, rmSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { type TestContext, test } from "node:test";
+import { missingForWindows, openDisplay } from "@quillmoor/desktop-runtime/chromium/display.fixture";
+import type { AppWindow } from "@quillmoor/desktop-runtime/contract/window";
+import { openDesktopRuntime } from "@quillmoor/desktop-runtime/open";
+import { DesktopState } from "../desktop-state.ts";
+import { createDesktopLifecycle } from "../lifecycle/create-lifecycle.ts";
+import { openFilePrivateStorage } from "../storage/private-storage.ts";
+import { until } from "../testing/test-machine.ts";
+import { bindMainWindow, placeWindow } from "./bind-main-window.ts";
+import { readStoredMainWindowFrame, windowConstructorBounds } from "./main-window-frame.ts";
+
+/** Main windows of one profile on a real display, one after another. */
+async function openProfile(context: TestContext) {
+  context.after(await openDisplay());
+  const profile = mkdtempSync(join(tmpdir(), "qm-windows-"));
+  const runtime = await openDesktopRuntime("quillmoor-test");
+  context.after(async () => {
+    await runtime.close();
+    rmSync(profile, { recursive: true, maxRetries: 5 });
+  });
+  await runtime.takeProfile(profile, join(profile, "desktop.sock"));
+  const productStorage = await openFilePrivateStorage(join(profile, "private-storage"));
+  const desktop = new DesktopState(runtime, { productStorage });
+  desktop.lifecycle = createDesktopLifecycle(desktop, async () => {});
+  const open = async () => {
+    const placement = await placeWindow(desktop, { main: true });
+    const bounds = windowConstructorBounds(placement);
+    const window = runtime.createWindow({ title: "Main", bounds, partition: runtime.partition() });
+    bindMainWindow(desktop, window, placement);
+    await window.page.load("data:text/html,<title>Main</title>");
+    return window;
+  };
+  return { open, frame: () => readStoredMainWindowFrame(productStorage) };
+}
+
+const xdotool = (...words: string[]) =>
+  execFileSync("xdotool", ["search", "--onlyvisible", "--sync", "--name", "^Main$", ...words], { encoding: "utf8" });
+
+function close(window: AppWindow): Promise<void> {
+  const closed = new Promise<void>((resolve) => window.on("closed", resolve));
+  window.destroy();
+  return closed;
+}
+
+test("a real window comes back where the person left it, also maximised", {
+  skip: missingForWindows() ?? false,
+}, async (context) => {
+  const { open, frame } = await openProfile(context);
+  const first = await open();
+  xdotool("windowsize", "700", "650", "windowmove", "150", "90");
+  const place = { x: 150, y: 90, width: 700, height: 650 };
+  await until("stored place", () => (frame()?.x === place.x && frame()?.width === place.width) || undefined);
+  await close(first);
+
+  const second = await open();
+  await until("window in its size", () => xdotool("getwindowgeometry").includes("700x650") || undefined);
+  second.maximize();
+  await until("stored state", () => frame()?.maximized || undefined);
+  second.hide();
+  await until("hidden window", () => second.minimized || undefined);
+  second.show();
+  await until("shown window", () => second.maximized || undefined);
+  await close(second);
+  assert.deepEqual(frame(), { ...place, maximized: true });
+
+  const third = await open();
+  await until("maximised window", () => third.maximized || undefined);
+  assert.deepEqual(third.normalBounds(), place);
+});

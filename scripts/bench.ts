@@ -7,7 +7,7 @@ import type { ComparedTimes } from "../packages/encoding/src/testing/compared-ti
 
 const words = process.argv.slice(2);
 const files = globSync(
-  "{apps,packages,plugins,headless-server,local-agent-host,personal-assistant,stand-ins}/**/*.bench.ts",
+  "{apps,packages,plugins,headless-server,local-agent-host,personal-assistant,scripts,stand-ins}/**/*.bench.ts",
   {
     exclude: (name) => name === "node_modules",
   },

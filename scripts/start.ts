@@ -1,10 +1,8 @@
 // What `npm start` runs: the desktop, or where no window can open, its conversation at the terminal.
-import { once } from "node:events";
-import { enableCompileCache } from "node:module";
 import { join, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import { parseArgs } from "node:util";
-import { Worker } from "node:worker_threads";
+import "./compile-cache.ts";
 
 const ROOT = fileURLToPath(new URL("..", import.meta.url));
 const HELP = `Opens Quillmoor, or creates all that it keeps, and lets you write to a bot there.
@@ -12,13 +10,9 @@ const HELP = `Opens Quillmoor, or creates all that it keeps, and lets you write 
   npm start                           in .quillmoor/
   npm start -- --directory <path>     in another directory
   echo "Good morning" | npm start     sends one message, waits for its turn and ends`;
-const CLOSING = "Closing the window leaves Quillmoor running. Ctrl-C ends it.";
 
-// Before anything else is loaded. The daemon and its threads read the variable.
-process.env.NODE_COMPILE_CACHE ??= join(ROOT, "node_modules/.cache/quillmoor-compiled");
-enableCompileCache(process.env.NODE_COMPILE_CACHE);
+// Only now: whatever is imported above is loaded before the cache is there.
 const { PlainFailure } = await import("../stand-ins/src/plain-failure.ts");
-const { serverOfProfile } = await import("../stand-ins/src/profile.ts");
 
 try {
   const { directory, help } = readArguments();
@@ -45,7 +39,10 @@ function readArguments() {
 async function open(profile: string): Promise<void> {
   // Whoever writes through a pipe sits at no window.
   const missing = process.stdin.isTTY ? await missingForWindow() : "";
-  if (missing === null) return openDesktop(profile);
+  if (missing === null) {
+    const { openDesktop } = await import("./open-desktop.ts");
+    return openDesktop(profile);
+  }
   if (missing !== "") console.log(missing);
   const { talkAtTerminal } = await import("../stand-ins/src/terminal.ts");
   await talkAtTerminal(profile);
@@ -58,24 +55,7 @@ async function missingForWindow(): Promise<string | null> {
   const { hasDisplay } = await import("../packages/desktop-runtime/src/linux/programs.ts");
   const needs = [
     ...(findEngine() === null ? ["Chromium: install the package chromium"] : []),
-    ...(hasDisplay() ? [] : ["a graphical session, or the package xvfb and `xvfb-run npm start`"]),
+    ...(hasDisplay() ? [] : ["a display: use a desktop session, or the package xvfb for one that nobody sees"]),
   ];
   return needs.length === 0 ? null : `Quillmoor's window needs ${needs.join(", and ")}. Until then you write here.`;
-}
-
-async function openDesktop(profile: string): Promise<void> {
-  // Refuses a directory that holds something else.
-  serverOfProfile(profile);
-  console.log(`The profile is in     ${profile}`);
-  // The person's own profile has one of these too.
-  process.env.QUILLMOOR_HOME ??= join(profile, "home");
-  const written = once(new Worker(new URL("./write-desktop-files.ts", import.meta.url)), "exit");
-  const [{ startDesktop }, { daemonLogPath }] = await Promise.all([
-    import("../apps/desktop/src/start-up/start-desktop.ts"),
-    import("../packages/daemon-ipc/src/daemon-launch.ts"),
-    written,
-  ]);
-  console.log(`The daemon's log is   ${daemonLogPath(join(profile, "runtime"))}`);
-  const page = await startDesktop(join(ROOT, "dist"), [`--user-data-dir=${profile}`]);
-  if (page !== null) console.log(`The page is at        ${page}\n${CLOSING}`);
 }

@@ -51,7 +51,7 @@ test("a person writes in the window, closes it, finds it again, and goes on at t
   const { DISPLAY, ...noDisplay } = environment;
   const third = new AtTerminal(profile, noDisplay);
   await until("prompt", () => third.said.includes("You: Good morning") || undefined);
-  assert.match(third.said, /Quillmoor's window needs a graphical session/);
+  assert.match(third.said, /Quillmoor's window needs a display/);
   third.press("\x03");
   await third.ended;
   assert.doesNotMatch(first.said + second.said + third.said, /error/i);

@@ -48,7 +48,7 @@ export function parseResourceKey(input: unknown): ClientResourceKey {
 }
 
 /** The text under which a resource is stored. */
-export function resourceKey(input: unknown): string {
+function resourceKey(input: unknown): string {
   const { namespace, name, id, authority } = parseResourceKey(input);
   return JSON.stringify([namespace, name, id, authority]);
 }

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import type { DaemonJsonLineChannel } from "@quillmoor/daemon-ipc/daemon-json-line-channel";
-import type { PageMessagePort } from "@quillmoor/desktop-runtime/testing/fake-ports";
+import { FakePort, PageMessagePort } from "@quillmoor/desktop-runtime/testing/fake-ports";
 import { Shown } from "@quillmoor/desktop-runtime/testing/shown";
 import { openDaemon } from "../testing/open-daemon.ts";
 import { openWorkbench } from "../testing/open-workbench.ts";
@@ -19,11 +19,11 @@ async function open(context: TestContext, session: string | Promise<string> = "s
       if (role === "app-host") connected.add(channel);
     },
   });
-  const { desktop, page } = await openWorkbench(context);
+  const { desktop, page, runtime } = await openWorkbench(context);
   desktop.daemonManager = manager;
   registerAppHostConnections(desktop);
   context.after(() => desktop.daemonBridges.forEach((bridge) => void bridge.close()));
-  return { daemon, desktop, page, connected };
+  return { daemon, desktop, page, runtime, connected };
 }
 
 const closed = (port: PageMessagePort) => new Promise((resolve) => port.addEventListener("close", resolve));
@@ -89,4 +89,19 @@ test("a page learns why it got no connection", async (context) => {
   desktop.daemonManager = null;
   const late = page.sendPort(HELLO);
   assert.deepEqual(await late.messages.next(), fatal("DAEMON_NOT_READY", "Quillmoor Daemon is not ready"));
+});
+
+test("a message that can't be written is dropped, and the next one goes out", async (context) => {
+  const { page, desktop, runtime, connected } = await open(context);
+  const log = context.mock.method(console, "error", () => {}).mock;
+  const port = new FakePort(new PageMessagePort());
+  runtime.bridge.post({ page, mainFrame: true, frameUrl: page.url() }, HELLO.type, HELLO, [port]);
+  const frames = heard(await connected.next());
+  while (desktop.daemonBridges.size === 0) await new Promise(setImmediate);
+  let nested: unknown[] = [];
+  for (let level = 0; level < 100_000; level++) nested = [nested];
+  port.emit("message", nested);
+  port.emit("message", "next");
+  assert.deepEqual(await frames.next(), { type: "app-host/message", payload: "next" });
+  assert.match(String(log.calls[0]?.arguments[0]), /^A message of unknown size from the page/);
 });

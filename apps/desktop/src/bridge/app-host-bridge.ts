@@ -63,8 +63,7 @@ function joinDaemon(desktop: DesktopState, port: Port, connection: DaemonAppHost
     try {
       connection.send(payload);
     } catch (error) {
-      const bytes = utf8ByteLength(JSON.stringify(payload));
-      console.error(`A message of ${bytes} bytes from the page to the daemon was dropped: ${messageOf(error)}`);
+      console.error(`A message of ${sizeOf(payload)} from the page to the daemon was dropped: ${messageOf(error)}`);
     }
   });
   port.on("closed", () => bridge.close());
@@ -76,6 +75,15 @@ function rejectAppHostPort(port: Port, code: AppHostFatalMessage["error"]["code"
   port.start();
   port.post({ type: "fatal", error: { code, message, retryable: true } } satisfies AppHostFatalMessage);
   port.close();
+}
+
+/** For the log. What was dropped may be the very thing that has no text: a cycle, or too many lists in one another. */
+function sizeOf(payload: unknown): string {
+  try {
+    return `${utf8ByteLength(JSON.stringify(payload))} bytes`;
+  } catch {
+    return "unknown size";
+  }
 }
 
 function messageOf(error: unknown): string {

@@ -1,5 +1,10 @@
-import { type ConnectAppHostMessage, isConnectAppHostMessage } from "@quillmoor/app-host-protocol/app-host";
 import {
+  CONNECT_APP_HOST_MESSAGE,
+  type ConnectAppHostMessage,
+  isConnectAppHostMessage,
+} from "@quillmoor/app-host-protocol/app-host";
+import {
+  CONNECT_DESKTOP_SERVER,
   type DesktopServerConnectMessage,
   isDesktopServerConnectMessage,
 } from "@quillmoor/app-host-protocol/remote-server";
@@ -238,17 +243,17 @@ export const DESKTOP_BRIDGE = {
 /** Posted by the page's side itself when it has a settings section to open. */
 const ACKNOWLEDGE_SETTINGS = message("quillmoor:ack-open-settings", mainPage);
 
-const CONNECT_SERVER: PortHandOff<"quillmoor:connect-desktop-server", DesktopServerConnectMessage> = {
+const CONNECT_SERVER: PortHandOff<typeof CONNECT_DESKTOP_SERVER, DesktopServerConnectMessage> = {
   kind: "port",
-  channel: "quillmoor:connect-desktop-server",
+  channel: CONNECT_DESKTOP_SERVER,
   guard: trusted,
   accepts: isDesktopServerConnectMessage,
   closeRefused: true,
 };
 
-const CONNECT_APP_HOST: PortHandOff<"quillmoor:connect-app-host", ConnectAppHostMessage> = {
+const CONNECT_APP_HOST: PortHandOff<typeof CONNECT_APP_HOST_MESSAGE, ConnectAppHostMessage> = {
   kind: "port",
-  channel: "quillmoor:connect-app-host",
+  channel: CONNECT_APP_HOST_MESSAGE,
   guard: mainPage,
   accepts: isConnectAppHostMessage,
   closeRefused: false,

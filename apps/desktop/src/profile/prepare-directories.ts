@@ -92,7 +92,7 @@ async function moveProfile(
 }
 
 /** Makes what is missing. A directory that exists keeps its mode. */
-export async function ensureDirectoryRoots(
+async function ensureDirectoryRoots(
   fileSystem: DesktopDirectoryFileSystem,
   plan: DesktopDirectoryPlan,
 ): Promise<void> {

@@ -28,15 +28,14 @@ export async function verifyDesktopServer(
     headers: { origin, accept: "application/json" },
     signal,
   });
-  const { status, headers } = response;
+  const { status } = response;
+  const isAnswer = status === 426 && response.headers.get("content-type")?.includes("application/json");
   // Nobody reads what a server says besides.
-  if (status !== 426) await response.body?.cancel();
+  if (!isAnswer) await response.body?.cancel();
   signal.throwIfAborted();
   if (status === 401 || (status >= 300 && status <= 399)) throw new ServerSignInRequired();
   if (status === 403) throw new ServerAccessDenied();
-  if (status !== 426 || !headers.get("content-type")?.includes("application/json")) {
-    throw new Error(`Server execution interface unavailable (HTTP ${status})`);
-  }
+  if (!isAnswer) throw new Error(`Server execution interface unavailable (HTTP ${status})`);
   if (!asksForWebSocket(await response.text())) throw new Error("Unsupported server execution interface");
   return origin;
 }

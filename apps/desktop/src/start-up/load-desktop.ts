@@ -31,16 +31,19 @@ export interface DesktopProgram {
   readonly resourcesDirectory: string;
   /** The arguments of this launch. */
   readonly args: readonly string[];
+  /** Whether it was installed from a package; else it runs in its source tree. */
+  readonly packaged?: boolean;
 }
 
 /** Makes everything that needs no profile. From then on every request of a page has its handler. */
 export function loadDesktop(
   runtime: DesktopRuntime,
-  { product, resourcesDirectory, args }: DesktopProgram,
+  { product, resourcesDirectory, args, packaged = false }: DesktopProgram,
 ): DesktopState {
   const switches = readSwitches(args);
   const desktop: DesktopState = new DesktopState(runtime, {
     product,
+    packaged,
     resourcesDirectory,
     applicationDirectory: join(import.meta.dirname, "../.."),
     directoryPlan: resolveDesktopDirectoryPlan({
@@ -51,7 +54,7 @@ export function loadDesktop(
       requestedProductHomeDirectory: process.env.QUILLMOOR_HOME,
     }),
     thinServer: switches.serverUrl,
-    ...readDevelopmentVariables(),
+    ...(!packaged && readDevelopmentVariables()),
     locale: createDesktopLocaleRuntime(),
     currentWindowAppearance: initialWindowAppearance(runtime),
     relaySleepBlocker: new SleepBlocker(runtime.power),
@@ -93,7 +96,7 @@ function readSwitches(args: readonly string[]) {
   return { userDataDirectory: read(values["user-data-dir"]), serverUrl: read(values["server-url"]) ?? null };
 }
 
-/** For work on the source tree alone: no packaged desktop reads them. */
+/** For work on the source tree alone. */
 function readDevelopmentVariables() {
   const read = (name: string) => process.env[name]?.trim() || null;
   const rendererOrigin = read("QUILLMOOR_DEV_RENDERER_ORIGIN");

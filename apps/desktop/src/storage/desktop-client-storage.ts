@@ -16,7 +16,7 @@ import { retireManagedDatabase } from "@quillmoor/sqlite-node/retirement";
 import { transaction } from "@quillmoor/sqlite-node/sql-database";
 
 /** What the desktop keeps in tables, in the profile directory. */
-export const DESKTOP_CLIENT_DATABASE = "quillmoor-desktop.sqlite";
+const DESKTOP_CLIENT_DATABASE = "quillmoor-desktop.sqlite";
 
 interface LegacySource {
   readonly file: string;

@@ -23,11 +23,14 @@ test("of two saves with one revision one wins, and the other gets the current do
 test("a save is refused when its revision or its text is impossible", () => {
   const cycle: Record<string, unknown> = {};
   cycle.self = cycle;
+  let doubled: unknown[] = [];
+  for (let level = 0; level < 40; level++) doubled = [doubled, doubled];
   for (const [revision, value] of [
     [-1, emptyConnectorConfiguration],
     ["0", emptyConnectorConfiguration],
     [0, undefined],
     [0, cycle],
+    [0, doubled],
     [0, { version: 1n }],
     [0, { title: "a".repeat(1_048_576) }],
   ]) {

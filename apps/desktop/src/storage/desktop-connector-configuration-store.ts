@@ -57,8 +57,15 @@ export class DesktopConnectorConfigurationStore {
 }
 
 function isShort(value: unknown): boolean {
+  let length = 0;
+  /** Gives up early: a few lists that hold one another twice would be written for minutes. */
+  const count = (_name: string, member: unknown) => {
+    length += typeof member === "string" ? member.length : member === undefined ? 0 : 1;
+    if (length > MAX_VALUE_LENGTH) throw new RangeError("Too long");
+    return member;
+  };
   try {
-    const text: string | undefined = JSON.stringify(value);
+    const text: string | undefined = JSON.stringify(value, count);
     return text !== undefined && text.length <= MAX_VALUE_LENGTH;
   } catch {
     // A big integer or a cycle has no text at all.

@@ -45,7 +45,7 @@ export function initialWindowAppearance(runtime: DesktopRuntime): WindowAppearan
   return { themeSource: "system", resolvedTheme: runtime.prefersDark() ? "dark" : "light" };
 }
 
-export function isWindowAppearanceMessage(value: unknown): value is WindowAppearanceMessage {
+function isWindowAppearanceMessage(value: unknown): value is WindowAppearanceMessage {
   if (!isRecord(value)) return false;
   const { themeSource, resolvedTheme, opaqueWindows, backgroundColor } = value;
   return (
@@ -73,7 +73,7 @@ export function resolveWindowAppearance(
   return { backgroundColor: backgroundColor ?? themeBackground, vibrancy: null };
 }
 
-export function applyWindowAppearance(
+function applyWindowAppearance(
   desktop: DesktopState,
   window: AppWindow,
   appearance: WindowAppearanceMessage,

@@ -79,7 +79,7 @@ test("callers of the worker learn why a server was refused", async (t) => {
 });
 
 /** An SSH server that lets Ann in with her password and answers with the command that she runs. */
-async function startServer(t: TestContext, port = 0) {
+async function startServer(t: TestContext) {
   const key = ssh2.utils.generateKeyPairSync("ed25519");
   const passwords: string[] = [];
   const server = new ssh2.Server({ hostKeys: [key.private] }, (client) => {
@@ -99,10 +99,10 @@ async function startServer(t: TestContext, port = 0) {
     });
     client.on("error", () => {});
   });
-  server.listen(port, "127.0.0.1");
+  server.listen(0, "127.0.0.1");
   await once(server, "listening");
   t.after(() => server.close());
-  return { server, passwords, publicKey: key.public, port: (server.address() as AddressInfo).port };
+  return { passwords, publicKey: key.public, port: (server.address() as AddressInfo).port };
 }
 
 /** Runs a command with the machine's own SSH client, which gets the password when it asks for it. */
@@ -138,14 +138,13 @@ test("an SSH client gets in by what the store hands it, and tells no other machi
   const directory = makeDirectory(t);
   const store = await SshConnectionStore.open(directory);
   t.after(() => store.close());
-  const { server, publicKey, port } = await startServer(t);
-  const { serverId } = store.save(null, 0, { ...input, port }, hostKeyOf({ ...input, port }, publicKey));
-  const { connection } = store.binding(serverId);
-  assert.deepEqual(await runOver(connection, directory), { output: "ran hostname", errors: "" });
-
-  server.close();
-  await once(server, "close");
-  const impostor = await startServer(t, port);
-  assert.match((await runOver(connection, directory)).errors, /Host key verification failed/);
+  const [server, impostor] = await Promise.all([startServer(t), startServer(t)]);
+  const connectTo = ({ port }: { port: number }) => {
+    const endpoint = { ...input, port };
+    const { serverId } = store.save(null, 0, endpoint, hostKeyOf(endpoint, server.publicKey));
+    return runOver(store.binding(serverId).connection, directory);
+  };
+  assert.deepEqual(await connectTo(server), { output: "ran hostname", errors: "" });
+  assert.match((await connectTo(impostor)).errors, /Host key verification failed/);
   assert.deepEqual(impostor.passwords, []);
 });

@@ -81,6 +81,16 @@ for (const [what, request] of [
   });
 }
 
+test("32 peers are served, and one more isn't", async (t) => {
+  const { peer } = await startOwner(t);
+  const peers = Array.from({ length: 32 }, () => peer());
+  for (const { answer } of peers) assert.notEqual(await answer, null);
+  assert.equal(await peer().answer, null);
+  await peers[0]!.close();
+  // The owner hears of the end a moment later.
+  while ((await peer().answer) === null);
+});
+
 test("a peer may have 128 requests at a time", async (t) => {
   const prepared = Promise.withResolvers<void>();
   const prepare = (_method: string, _params: unknown, identity: ProcessIdentity) =>

@@ -13,6 +13,8 @@ import {
 } from "../terminals/terminal-protocol.ts";
 import { TerminalLog } from "./terminal-log.ts";
 
+const LOST = new Error("Connection lost");
+
 /** For tests and benchmarks: a local program that uses the terminal owner through its socket. */
 export class TerminalPeer {
   readonly socket: Socket;
@@ -48,10 +50,9 @@ export class TerminalPeer {
     });
     this.socket.on("error", () => {});
     this.socket.on("close", () => {
-      const lost = new Error("Connection lost");
       answer.resolve(null);
-      this.log.end(lost);
-      for (const call of this.#calls.values()) call.reject(lost);
+      this.log.end(LOST);
+      for (const call of this.#calls.values()) call.reject(LOST);
     });
     const attach: TerminalOwnerAttachFrame = { type: "attach", protocol: TERMINAL_OWNER_PROTOCOL };
     this.send({ ...attach, ...hello });
@@ -63,6 +64,7 @@ export class TerminalPeer {
 
   /** The result, or an error with the reply's text. */
   call<Result = unknown>(method: string, params?: object, identity: object = {}): Promise<Result> {
+    if (this.socket.closed) return Promise.reject(LOST);
     this.#lastId += 1;
     const call = Promise.withResolvers<unknown>();
     this.#calls.set(this.#lastId, call);

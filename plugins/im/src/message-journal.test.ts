@@ -123,6 +123,11 @@ test("an explicit reply is given up once its deadline has passed", () => {
   const states = ["late", "sent", "without deadline"].map((id) => store.message(id)?.state);
   assert.deepEqual(states, ["reply_failed", "reply_attempting", "accepted"]);
   assert.equal(store.message("late")?.error, "reply_expired");
+
+  acceptWithTool(store, "next", clock.now);
+  clock.now += MINUTE;
+  store.challenge("hash", "channel", "ann");
+  assert.equal(store.message("next")?.state, "reply_failed");
 });
 
 test("a patch sets the columns that a caller may set, and no others", () => {

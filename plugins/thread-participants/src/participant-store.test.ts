@@ -4,10 +4,12 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { type TestContext, test } from "node:test";
+import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { openHostDatabase } from "@quillmoor/sqlite-node/absent-owners/host-database";
+import { nodeSqlDatabase } from "@quillmoor/sqlite-node/sql-database";
 import { WorkerOwner } from "@quillmoor/worker-owner/client";
 import { type ParticipantMethods, ParticipantStore } from "./participant-store.ts";
-import type { ParticipantProjection } from "./sql-participant-store.ts";
+import { type ParticipantProjection, SqlParticipantStore } from "./sql-participant-store.ts";
 
 /** A Host database with the senders of some messages, and a connection of its owner. */
 function makeHostDatabase(context: TestContext, senders: Record<string, unknown> = {}) {
@@ -96,6 +98,24 @@ test("a Host database is used as its owner has made it, or not at all", (context
     message: "Thread participants require the Host database in WAL mode",
   });
   assert.throws(() => new ParticipantStore(`${path}-missing`), /unable to open/);
+});
+
+test("the answer to a write shows what another has written meanwhile, and all of it", (context) => {
+  const { path, owner } = makeHostDatabase(context, { m1: employee("ann"), m2: employee("bob") });
+  const other = openStore(context, path);
+  const database = nodeSqlDatabase(owner);
+  const interrupted: SqlDatabase = {
+    prepare: database.prepare.bind(database),
+    exec: database.exec.bind(database),
+    inTransaction: false,
+    transaction(action) {
+      const result = database.transaction(action);
+      other.apply("thread", ["m2"], false);
+      return result;
+    },
+  };
+  const { projection } = new SqlParticipantStore(interrupted).apply("thread", ["m1"], false);
+  assert.deepEqual(projection, { threadId: "thread", revision: 2, creator: null, participants: ["ann", "bob"] });
 });
 
 test("two looks at one revision of a thread are the same, whoever writes meanwhile", async (context) => {

@@ -92,6 +92,16 @@ describe("a page is read as a person sees it", () => {
   });
 });
 
+test("what was moved here from a frame of the page is read like the rest, and its secrets aren't", async () => {
+  await show("<iframe></iframe>");
+  await find(`{
+    const { body } = document.querySelector("iframe").contentDocument;
+    body.innerHTML = '<div>a<p id="api-key">secret</p></div>';
+    document.body.append(body.firstChild);
+  }`);
+  assert.equal((await read()).content, `a\n${REDACTED}`);
+});
+
 describe("what is selected is told", () => {
   const secret = `<i id="api-key">secret</i>`;
   for (const [why, content, act, expected] of [
@@ -116,6 +126,22 @@ describe("what is selected is told", () => {
       `{ const field = document.querySelector("input"); field.focus(); field.select(); field.blur() }`,
       null,
     ],
+    [
+      "unless the field is secret and in a shadow tree",
+      `<div><template shadowrootmode="open"><input name="token" value="secret"></template></div>`,
+      `{ const field = document.querySelector("div").shadowRoot.querySelector("input"); field.select(); field.blur() }`,
+      null,
+    ],
+    [
+      "unless the secret is deep in a closed shadow tree",
+      "<div>",
+      `{
+        const root = document.querySelector("div").attachShadow({ mode: "closed" });
+        root.innerHTML = '<p>one ${secret}</p>';
+        getSelection().selectAllChildren(root.querySelector("p"));
+      }`,
+      null,
+    ],
   ] as const) {
     test(why, async () => {
       await show(content);
@@ -138,6 +164,7 @@ describe("an element is told by", () => {
       `<main role="main" id="x">Your key ${secret}`,
       { role: "main", name: "Your key" },
     ],
+    ["the beginning of its text", `<div role="main" id="x"> ${"ab ".repeat(200)}`, { name: "ab ".repeat(80) }],
     ["its name when its text is a secret", `<code tabindex="0" id="x" name="api-key">secret`, { name: "api-key" }],
     [
       "its text when it leads to a secret",

@@ -14,7 +14,7 @@ import {
   textOf,
 } from "./elements.ts";
 import { getter, method, property } from "./members.ts";
-import { eachInside, focusedElement, walk } from "./tree.ts";
+import { eachInside, focusedElement, isElement, isTextNode, walk } from "./tree.ts";
 
 /** What an agent reads of a document. */
 export interface PageContext {
@@ -29,6 +29,7 @@ const url = getter(Document, "URL");
 const title = getter(Document, "title");
 const body = getter(Document, "body");
 const childNodes = getter(Node, "childNodes");
+const rootOf = method(Node, "getRootNode");
 const getSelection = method(Document, "getSelection");
 
 export function readContext(limit: number, includeSelection: boolean): PageContext {
@@ -47,7 +48,7 @@ function readBody(limit: number): string {
   /** `hasRoom` tells whether the element around it takes up any. */
   const read = (node: Node, hasRoom: () => boolean): void => {
     if (length >= limit) return;
-    const piece = node instanceof Text ? readText(node, hasRoom) : node instanceof Element ? readElement(node) : "";
+    const piece = isTextNode(node) ? readText(node, hasRoom) : isElement(node) ? readElement(node) : "";
     if (piece === "") return;
     pieces.push(piece);
     length += 1 + piece.length;
@@ -102,13 +103,20 @@ function readSelection(limit: number): string | null {
 
 function touchesSecret(selection: Selection): boolean {
   const { anchorNode, anchorOffset, focusNode, isCollapsed } = selection;
-  // What is selected inside a control is told as the place before it.
-  const control = isCollapsed && anchorNode !== null ? childNodes(anchorNode)[anchorOffset] : null;
-  if ([focusedElement(), anchorNode, focusNode, control].some((node) => node && isSensitive(node))) return true;
+  if (anchorNode === null) return true;
+  if ([focusedElement(), anchorNode, focusNode].some((node) => node && isSensitive(node))) return true;
+  if (isCollapsed) {
+    // What is selected inside a control is told as the place before it, or before the component that hides the control.
+    const holder = childNodes(anchorNode)[anchorOffset];
+    return holder === undefined || !isElement(holder) || !isControl(holder) || isSensitive(holder);
+  }
   let touched = false;
-  walk(document, (element) => {
-    touched ||= holdsSecret(element) && selection.containsNode(element, true);
-    return !touched;
-  });
+  // A closed shadow tree is only found from inside.
+  for (const root of new Set([document, rootOf(anchorNode)])) {
+    walk(root, (element) => {
+      touched ||= holdsSecret(element) && selection.containsNode(element, true);
+      return !touched;
+    });
+  }
   return touched;
 }

@@ -1,7 +1,7 @@
 /// <reference lib="dom" />
 import { browserControlAttributesAreSensitive } from "@quillmoor/browser-core/sensitive-controls";
 import { getter, method, property } from "./members.ts";
-import { eachInside, isWithinSuch } from "./tree.ts";
+import { eachInside, isElement, isTextNode, isWithinSuch } from "./tree.ts";
 
 /** What an agent learns about an element. */
 export interface ElementMetadata {
@@ -25,6 +25,7 @@ const ROLES: Partial<Record<string, string>> = {
 };
 const CONTROL_TAGS = ["INPUT", "TEXTAREA", "SELECT"];
 const UNREAD_TAGS = ["SCRIPT", "STYLE", "NOSCRIPT", "TEMPLATE"];
+const MAX_NAME_LENGTH = 240;
 const TEXT_TYPES = ["text", "search", "url", "tel", "email", "password"];
 
 export const textOf = getter(CharacterData, "data");
@@ -77,18 +78,21 @@ export function nameOf(element: Element, byText: boolean): string {
   ];
   for (const source of sources) {
     const name = onOneLine(source() ?? "");
-    if (name !== "") return name.slice(0, 240);
+    if (name !== "") return name.slice(0, MAX_NAME_LENGTH);
   }
   return "";
 }
 
-/** The text inside, without what may be a secret: a name is always shown. */
+/** The text inside, as far as a name goes, without what may be a secret: a name is always shown. */
 function namingText(element: Element): string {
   let text = "";
-  eachInside(element, (node) => {
-    if (node instanceof Text) text += textOf(node);
-    else if (node instanceof Element && !isUnread(node) && !holdsSecret(node)) text += namingText(node);
-  });
+  const read = (node: Node): void => {
+    // With room for a blank at either end. An element may hold the whole page, and another one just as much.
+    if (text.length >= MAX_NAME_LENGTH + 2) return;
+    if (isTextNode(node)) text = (text + textOf(node)).replace(/\s+/g, " ");
+    else if (isElement(node) && !isUnread(node) && !holdsSecret(node)) eachInside(node, read);
+  };
+  eachInside(element, read);
   return text;
 }
 

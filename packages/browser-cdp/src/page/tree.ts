@@ -1,14 +1,24 @@
 /// <reference lib="dom" />
-import { getter, method, property } from "./members.ts";
+import { getter, property } from "./members.ts";
 
 const firstChild = getter(Node, "firstChild");
 const nextSibling = getter(Node, "nextSibling");
 const parentNode = getter(Node, "parentNode");
+const nodeType = getter(Node, "nodeType");
+const localName = getter(Element, "localName");
 const shadowRoot = getter(Element, "shadowRoot");
-const hostOf = getter(ShadowRoot, "host");
-const assignedNodes = method(HTMLSlotElement, "assignedNodes");
 const activeInDocument = getter(Document, "activeElement");
 const activeInShadow = getter(ShadowRoot, "activeElement");
+
+// By type and not by class: what a page has moved here from a frame of its own keeps the classes of that frame.
+
+export function isElement(node: Node): node is Element {
+  return nodeType(node) === Node.ELEMENT_NODE;
+}
+
+export function isTextNode(node: Node): node is Text {
+  return nodeType(node) === Node.TEXT_NODE;
+}
 
 function eachChild(node: Node, visit: (child: Node) => void): void {
   for (let child = firstChild(node); child !== null; child = nextSibling(child)) visit(child);
@@ -16,9 +26,15 @@ function eachChild(node: Node, visit: (child: Node) => void): void {
 
 /** Visits what is drawn inside an element: its shadow tree, and in a slot of that what the slot was given. */
 export function eachInside(element: Element, visit: (node: Node) => void): void {
-  const given = element instanceof HTMLSlotElement ? assignedNodes(element) : [];
+  const given = localName(element) === "slot" ? assignedTo(element) : [];
   if (given.length > 0) given.forEach(visit);
   else eachChild(shadowRoot(element) ?? element, visit);
+}
+
+function assignedTo(slot: Element): Node[] {
+  // In a drawing, an element of this name is no slot.
+  const assignedNodes = property(slot, "assignedNodes") as HTMLSlotElement["assignedNodes"] | undefined;
+  return assignedNodes?.call(slot as HTMLSlotElement) ?? [];
 }
 
 /** The way back: from what a slot was given to the slot, and from the top of a shadow tree to its host. */
@@ -26,12 +42,13 @@ function around(node: Node): Node | null {
   const slot = property(node, "assignedSlot") as Node | null | undefined;
   if (slot) return slot;
   const parent = parentNode(node);
-  return parent instanceof ShadowRoot ? hostOf(parent) : parent;
+  const isRoot = parent !== null && nodeType(parent) === Node.DOCUMENT_FRAGMENT_NODE;
+  return isRoot ? ((property(parent, "host") as Node | undefined) ?? null) : parent;
 }
 
 /** Whether the test holds for the node, if it is an element, or for one around it. */
 export function isWithinSuch(node: Node | null, test: (element: Element) => boolean): boolean {
-  for (let at = node; at !== null; at = around(at)) if (at instanceof Element && test(at)) return true;
+  for (let at = node; at !== null; at = around(at)) if (isElement(at) && test(at)) return true;
   return false;
 }
 
@@ -43,7 +60,7 @@ export function isWithin(node: Node | null, element: Element): boolean {
 export function holdsHit(element: Element, hit: Node): boolean {
   let holds = isWithin(hit, element);
   eachChild(hit, (child) => {
-    holds ||= child instanceof Text && isWithin(child, element);
+    holds ||= isTextNode(child) && isWithin(child, element);
   });
   return holds;
 }
@@ -51,7 +68,7 @@ export function holdsHit(element: Element, hit: Node): boolean {
 /** Every element below the root in tree order, each followed by its open shadow tree. `visit` says whether to enter it. */
 export function walk(root: Node, visit: (element: Element) => boolean): void {
   eachChild(root, (node) => {
-    if (!(node instanceof Element) || !visit(node)) return;
+    if (!isElement(node) || !visit(node)) return;
     const shadow = shadowRoot(node);
     if (shadow !== null) walk(shadow, visit);
     walk(node, visit);

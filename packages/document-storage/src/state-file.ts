@@ -58,7 +58,7 @@ export function fileStateDocumentStore(directory: string, options: StateFileOpti
 }
 
 /** A text that only its user can read; null when there is none. Anything else there is refused. */
-export function readPrivate(path: string, maxBytes: number): string | null {
+function readPrivate(path: string, maxBytes: number): string | null {
   const bytes = readPrivateFile(path, (stats) => {
     if (!isPrivateFile(stats) || stats.size > maxBytes) throw new StateDocumentNotPrivateError();
   });
@@ -99,7 +99,7 @@ async function underLock<Result>(lockPath: string, action: () => Result): Promis
 const tails = new Map<string, Promise<void>>();
 
 /** Starts the run once every earlier one for the path has ended, however it ended. */
-export function serialize<Result>(path: string, run: () => Promise<Result>): Promise<Result> {
+function serialize<Result>(path: string, run: () => Promise<Result>): Promise<Result> {
   const result = (tails.get(path) ?? Promise.resolve()).then(run);
   const tail = result.then(forget, forget);
   tails.set(path, tail);

@@ -4,7 +4,7 @@ import type { DesktopState } from "../desktop-state.ts";
 import { register } from "./channels.ts";
 
 /** Has the person choose a project's directory. */
-export class ProjectFolderPicker {
+class ProjectFolderPicker {
   readonly #open: () => Promise<string | null>;
   #picking: Promise<string | null> | undefined;
 

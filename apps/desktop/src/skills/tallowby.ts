@@ -8,7 +8,7 @@ const TIME_LIMIT_MS = 15_000;
 const REDIRECTS: readonly number[] = [301, 302, 303, 307, 308];
 
 /** Its message is meant for the person at the page. */
-export class DesktopTallowbyRequestError extends Error {
+class DesktopTallowbyRequestError extends Error {
   override readonly name = "DesktopTallowbyRequestError";
 }
 

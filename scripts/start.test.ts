@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
 import { once } from "node:events";
-import { appendFileSync, mkdirSync, writeFileSync } from "node:fs";
+import { appendFileSync, mkdirSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import { test } from "node:test";
@@ -27,6 +27,16 @@ test("a message that was interrupted on its way has its answer after the next st
   assert.match(answers[1]!, /"Are you there\?"/);
   assert.match(output, /accepted.*queued.*injected/s);
   assert.deepEqual({ errors, code }, { errors: "", code: 0 });
+});
+
+test("a server directory from before there was a desktop goes on where it is", async (t) => {
+  const directory = createDirectory(t);
+  await run(["--directory", join(directory, "new")], "Good morning");
+  const older = join(directory, "older");
+  renameSync(join(directory, "new/human-account"), older);
+  const { output, errors } = await run(["--directory", older], "Are you there?");
+  assert.match(output, /You: Good morning.*"Are you there\?"/s);
+  assert.equal(errors, "");
 });
 
 test("a turn that a power cut has cut off is told of at every later start", async (t) => {

@@ -4,7 +4,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { shows, TestMachine, write } from "../apps/desktop/src/testing/test-machine.ts";
 import { servePages } from "../packages/desktop-runtime/src/testing/serve-pages.ts";
 
-const PICTURE = new URL("../apps/desktop/build/window.png", import.meta.url);
+const PICTURE = new URL("../docs/window.png", import.meta.url);
 const BUILDS = `<!doctype html><title>Builds</title>
 <style>
   body { font: 15px system-ui; margin: 28px; color: #1f2328 }

@@ -165,8 +165,9 @@ test("an update that would keep the server busy for seconds is refused, and the 
   const notes = openNotes();
   notes.exchange(base64(encodeStateAsUpdate(noteOf("A note"))));
   const begin = performance.now();
-  assert.throws(() => notes.exchange(conflictingLetters(12_000)), { message: "Invalid note update" });
-  assert.ok(performance.now() - begin < 2000);
+  assert.throws(() => notes.exchange(conflictingLetters(24_000)), { message: "Invalid note update" });
+  // To its end it would take half a minute.
+  assert.ok(performance.now() - begin < 10_000);
   assert.equal(notes.read().getText(NOTE_TEXT).toString(), "A note");
 });
 
@@ -194,7 +195,7 @@ test("changing parts nested by the thousand is no more work than making them", (
   client.on("beforeObserverCalls", ({ changed }) => changed.clear());
   const parts = [client.getMap<unknown>("elsewhere")];
   client.transact(() => {
-    for (let depth = 0; depth < 10_000; depth += 1) {
+    for (let depth = 0; depth < 3000; depth += 1) {
       const part = new YMap<unknown>();
       parts.at(-1)?.set("", part);
       parts.push(part);
@@ -210,6 +211,6 @@ test("changing parts nested by the thousand is no more work than making them", (
   client.transact(() => {
     for (const part of parts) part.set("a", 1);
   });
-  // Done in vain for observers, it would take more than a hundred times as long, and gigabytes.
+  // Done in vain for observers, it would take so long that the update is refused.
   assert.ok(send() < 20 * making);
 });

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import type { Caller } from "@quillmoor/desktop-runtime/contract/bridge";
 import { FakeRuntime } from "@quillmoor/desktop-runtime/testing/fake-runtime";
-import { DESKTOP_BRIDGE, type Request } from "../bridge/channels.ts";
+import { DESKTOP_BRIDGE, PORT_HAND_OFFS, type Request } from "../bridge/channels.ts";
 import { PRODUCTION } from "../product/identity.ts";
 import { startDesktopUpdates } from "../updates/desktop-updates.ts";
 import { loadDesktop } from "./load-desktop.ts";
@@ -125,4 +125,13 @@ test("a request with strange arguments fails as one that was foreseen", async (c
     assert.doesNotMatch(failure, /propert|function|undefined|iterable|stack|convert/, `${channel} with ${what}`);
   }
   assert.equal("polluted" in {}, false);
+});
+
+test("a strange message is passed over", async (context) => {
+  const { runtime, caller } = await openProfile(context);
+  // What a receiver throws would end the desktop.
+  for (const { channel } of [DESKTOP_BRIDGE.setWindowAppearance, ...PORT_HAND_OFFS]) {
+    for (const value of Object.values(strangeValues())) runtime.bridge.post(caller, channel, value, []);
+  }
+  assert.equal(runtime.themeSource, "system");
 });

@@ -111,6 +111,7 @@ test("everybody sees the platform's environments, and administrators what they r
   configurations.adoptInstallation(DELIVERY, INSTALLED_KEY);
   const { environments, credentials } = configurations.snapshot(ANN, false);
   assert.deepEqual(credentials, []);
+  assert.throws(() => configurations.update(ANN, { source: "platform" }, true), { code: "administrator_required" });
   assert.deepEqual(environments[0], {
     id: "installed-81db8ebbbbc69c6c6ad4a6aa92b76e0c",
     name: "Small",
@@ -170,13 +171,21 @@ test("credentials are stored without the only backend there is", () => {
 
 const stored = { version: 1, credentials: [], environments: [] };
 const storedCredential = { id: "1", name: "Mine", ...standard, generation: "1", apiKey: "key" };
+const installation = {
+  backendId: "e2b",
+  capacity: { cpuMillis: 1, memoryBytes: 1 },
+  lease: { timeoutMs: 10_000, renewEveryMs: 100, maxLifetimeMs: 100 },
+  maxCommandMs: 100,
+  persistentWorkspaces: false,
+  templates: [],
+};
 const storedEnvironment = { id: "1", name: "Mine", credentialId: "1", templateId: "python" };
 
 for (const [why, code, document] of [
   ["is no object", "invalid", []],
   ["is of another version", "unavailable", { ...stored, version: 2 }],
   ["has a further member", "unavailable", { ...stored, note: "" }],
-  ["has an installation of its own", "unavailable", { ...stored, installation: {} }],
+  ["has an installation of its own", "unavailable", { ...stored, installation }],
   ["has a key with a space", "unavailable", { ...stored, credentials: [{ ...storedCredential, apiKey: "a b" }] }],
   [
     "has an address with a path",

@@ -1,12 +1,10 @@
 import assert from "node:assert/strict";
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import type { Caller } from "@quillmoor/desktop-runtime/contract/bridge";
 import { FakeRuntime } from "@quillmoor/desktop-runtime/testing/fake-runtime";
 import { DESKTOP_BRIDGE, PORT_HAND_OFFS, type Request } from "../bridge/channels.ts";
 import { PRODUCTION } from "../product/identity.ts";
+import { loadProfile } from "../testing/load-profile.ts";
 import { startDesktopUpdates } from "../updates/desktop-updates.ts";
 import { loadDesktop } from "./load-desktop.ts";
 import { PROFILE_STEPS } from "./open-profile.ts";
@@ -44,19 +42,7 @@ test("the variables for work on the source tree mean nothing to a packaged deskt
 
 /** The desktop with its profile open, and the workbench page calling. */
 async function openProfile(context: TestContext) {
-  const directory = mkdtempSync(join(tmpdir(), "qm-profile-"));
-  const before = { directory: process.cwd(), home: process.env.QUILLMOOR_HOME };
-  process.env.QUILLMOOR_HOME = join(directory, "home");
-  const runtime = new FakeRuntime();
-  const desktop = loadDesktop(runtime, { ...program, args: [`--user-data-dir=${join(directory, "profile")}`] });
-  context.after(async () => {
-    await desktop.desktopUpdates?.close();
-    desktop.clientDatabase?.database.close();
-    process.chdir(before.directory);
-    if (before.home === undefined) delete process.env.QUILLMOOR_HOME;
-    else process.env.QUILLMOOR_HOME = before.home;
-    rmSync(directory, { recursive: true });
-  });
+  const { desktop, runtime } = loadProfile(context);
   await claimProfile(desktop);
   for (const step of PROFILE_STEPS) await step(desktop);
   await startDesktopUpdates(desktop);

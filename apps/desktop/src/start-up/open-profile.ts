@@ -16,6 +16,7 @@ const LSREGISTER =
 /** Opens what the profile keeps, in this order. It must be ours by now, for this may change its files. */
 export const PROFILE_STEPS: readonly ((desktop: DesktopState) => unknown)[] = [
   openPrivateStorages,
+  leaveLaunchDirectory,
   openClientDatabase,
   registerDesktopBundle,
   activateProduct,
@@ -29,10 +30,13 @@ async function openPrivateStorages(desktop: DesktopState): Promise<void> {
   desktop.sitePermissions = createSitePermissions(desktop);
 }
 
+/** A running program keeps its working directory from being unmounted, and on Windows from being removed. */
+function leaveLaunchDirectory({ desktopPaths }: DesktopState): void {
+  process.chdir(desktopPaths!.runtimeDirectory);
+}
+
 function openClientDatabase(desktop: DesktopState): void {
-  const { userDataDirectory, runtimeDirectory } = desktop.desktopPaths!;
-  process.chdir(runtimeDirectory);
-  desktop.clientDatabase = openDesktopClientStorage(userDataDirectory);
+  desktop.clientDatabase = openDesktopClientStorage(desktop.desktopPaths!.userDataDirectory);
   desktop.uiPreferences = new DesktopUiPreferenceStore(desktop.clientDatabase);
 }
 

@@ -1,0 +1,37 @@
+import assert from "node:assert/strict";
+import { readdirSync } from "node:fs";
+import { test } from "node:test";
+import { loadProfile } from "../testing/load-profile.ts";
+import { claimProfile, startUp } from "./start-up.ts";
+
+test("a profile that another desktop has gets no store from us", async (context) => {
+  const { desktop, runtime, profile } = loadProfile(context);
+  runtime.profileTaken = true;
+  assert.equal(await claimProfile(desktop), false);
+  assert.deepEqual(readdirSync(profile), ["runtime"]);
+});
+
+test("the next launch hands over its link, but waits for the profile of a desktop that quits", async (context) => {
+  const { desktop, runtime } = loadProfile(context);
+  await claimProfile(desktop);
+  assert.equal(runtime.emit("secondLaunch", ["--verbose", "quillmoor://pair/1", "quillmoor://pair/2"]), false);
+  assert.deepEqual(desktop.pendingRelayPairUrls, ["quillmoor://pair/1"]);
+  context.mock.getter(desktop.lifecycle, "quitting", () => true);
+  assert.equal(runtime.emit("secondLaunch", ["quillmoor://pair/3"]), true);
+  assert.equal(desktop.pendingRelayPairUrls.length, 1);
+});
+
+test("whoever quits during the start-up ends that too", async (context) => {
+  const { desktop, runtime } = loadProfile(context);
+  await claimProfile(desktop);
+  context.mock.getter(desktop.lifecycle, "quitting", () => desktop.productStorage !== null);
+  await startUp(desktop, []);
+  assert.deepEqual([desktop.clientDatabase, desktop.tray, runtime.windows], [null, null, []]);
+});
+
+test("a thin desktop doesn't start with a server that others could read", async (context) => {
+  const { desktop, runtime } = loadProfile(context, "--server-url=http://server.example");
+  await claimProfile(desktop);
+  await assert.rejects(startUp(desktop, []), { message: "Use an HTTPS server origin or a loopback HTTP origin" });
+  assert.deepEqual([desktop.daemonManager, runtime.windows], [null, []]);
+});

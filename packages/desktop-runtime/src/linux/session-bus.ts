@@ -59,7 +59,7 @@ export class SessionBus {
 
   /** Fails when there is no bus. The deadline ends the connection, whatever is under way. */
   static async connect(deadline?: AbortSignal): Promise<SessionBus> {
-    const bus = new SessionBus(createConnection(busPath(process.env.DBUS_SESSION_BUS_ADDRESS)));
+    const bus = new SessionBus(createConnection(busPath()));
     deadline?.addEventListener("abort", () => bus.close());
     await bus.call(BUS, "Hello");
     return bus;
@@ -177,7 +177,10 @@ function readProperties(properties: Record<string, Typed>, member: string, name:
 }
 
 /** Where the bus listens: "unix:path=/run/user/1000/bus,guid=…", perhaps among others. */
-function busPath(addresses = `unix:path=${process.env.XDG_RUNTIME_DIR}/bus`): string {
+function busPath(): string {
+  const { DBUS_SESSION_BUS_ADDRESS: named, XDG_RUNTIME_DIR: directory } = process.env;
+  if (named === undefined && directory === undefined) throw new Error("There is no session bus");
+  const addresses = named ?? `unix:path=${directory}/bus`;
   for (const address of addresses.split(";")) {
     const [, kind, path] = /^unix:(?:.*,)?(path|abstract)=([^,]+)/.exec(address) ?? [];
     if (path !== undefined) return (kind === "abstract" ? "\0" : "") + decodeURIComponent(path);

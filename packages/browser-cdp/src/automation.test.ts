@@ -3,7 +3,7 @@ import { test } from "node:test";
 import { createCdpAutomation } from "./automation.ts";
 import { failure } from "./automation-errors.ts";
 
-/** An automation of a page with one empty document. Its first command is answered by `answer`. */
+/** An automation of a page with one empty document. Its first command is answered by `answer`, and no key is let go. */
 function open(instanceId = "test") {
   const first = Promise.withResolvers<void>();
   const log: string[] = [];
@@ -16,8 +16,10 @@ function open(instanceId = "test") {
     instanceId,
     transport: {
       subscribe: () => () => {},
-      async send(method) {
+      async send(method, params) {
         log.push(method);
+        if ((params as { type?: string } | undefined)?.type === "keyUp")
+          throw failure("CDP_COMMAND_FAILED", "Stuck", "unknown");
         if (log.length === 2) await first.promise;
         return answers[method] ?? {};
       },
@@ -56,6 +58,25 @@ test("an operation that is cancelled while it waits for its turn never begins", 
   await assert.rejects(waiting, cancelled);
   assert.deepEqual(log.slice(-2), ["draw", "rest"]);
   await assert.rejects(automation.press({ key: "a" }, { signal: abort.signal }), cancelled);
+});
+
+test("while a key may still be down, an agent can only look", async () => {
+  const { automation, answer } = open();
+  answer();
+  await assert.rejects(automation.press({ key: "a" }), { message: "Stuck", outcome: "unknown" });
+  await assert.rejects(automation.scroll({ x: 0, y: 1 }), {
+    code: "INPUT_STATE_UNKNOWN",
+    message: "Browser input release was not confirmed; close and reopen this browser tab",
+    outcome: "unknown",
+  });
+  assert.equal((await automation.readContext()).content, "Hello");
+});
+
+test("an operation ends when its time is over", async () => {
+  const { automation, answer } = open();
+  answer();
+  const waiting = automation.wait({ text: "Bye", timeoutMs: 60_000 }, { timeoutMs: 1 });
+  await assert.rejects(waiting, { code: "CDP_ABORTED", message: "Browser operation cancelled" });
 });
 
 test("with the automation end all its operations", async () => {

@@ -1,10 +1,9 @@
 import assert from "node:assert/strict";
-import { after, test } from "node:test";
+import { test } from "node:test";
 import { Agent } from "./agent.fixture.ts";
-import { realPages } from "./real-pages.fixture.ts";
+import { pagesForTests } from "./real-pages.fixture.ts";
 
-const real = await realPages();
-after(() => real.close());
+const real = await pagesForTests();
 
 test("beside a frame that has crashed and one that computes without end, the page is inspected, read and clicked", async () => {
   const good = real.serve(`<button onclick="this.textContent = 'clicked'">Good</button>`, "good.localhost");
@@ -32,9 +31,7 @@ test("beside a frame that has crashed and one that computes without end, the pag
   assert.equal(await within5s(agent.read()), "Hello\nclicked");
 });
 
-test("a page that has crashed loads again with all its frames, and can have another agent", {
-  timeout: 30_000,
-}, async () => {
+test("a page that has crashed loads again with all its frames, and can have another agent", async () => {
   const frame = real.serve("<button>Inside", "a.localhost");
   const page = await real.open(real.serve(`<iframe src="${frame}"></iframe>`));
   const agent = await Agent.in(page);

@@ -1,10 +1,9 @@
 import assert from "node:assert/strict";
-import { after, describe, test } from "node:test";
+import { describe, test } from "node:test";
 import { Agent } from "./agent.fixture.ts";
-import { realPages } from "./real-pages.fixture.ts";
+import { pagesForTests } from "./real-pages.fixture.ts";
 
-const real = await realPages();
-after(() => real.close());
+const real = await pagesForTests();
 const agent = await Agent.in(await real.open(real.serve("")));
 
 const TARGET = `<button onclick="this.textContent = 'clicked'">target</button>`;

@@ -1,12 +1,11 @@
 import assert from "node:assert/strict";
 import type { IncomingMessage, ServerResponse } from "node:http";
-import { after, test } from "node:test";
+import { test } from "node:test";
 import { Agent } from "./agent.fixture.ts";
 import type { AutomationInvocation } from "./automation.ts";
-import { realPages } from "./real-pages.fixture.ts";
+import { pagesForTests } from "./real-pages.fixture.ts";
 
-const real = await realPages();
-after(() => real.close());
+const real = await pagesForTests();
 const agent = await Agent.in(await real.open(real.serve("")));
 
 /** Counts who comes. */

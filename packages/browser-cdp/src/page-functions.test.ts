@@ -1,13 +1,12 @@
 import assert from "node:assert/strict";
-import { after, describe, test } from "node:test";
+import { describe, test } from "node:test";
 import type { Protocol } from "devtools-protocol";
 import type { ElementMetadata } from "./page/elements.ts";
 import { declaration, type PageFunction } from "./page-functions.ts";
-import { realPages } from "./real-pages.fixture.ts";
+import { pagesForTests } from "./real-pages.fixture.ts";
 
 const REDACTED = "<browser__redacted_form_control />";
-const real = await realPages();
-after(() => real.close());
+const real = await pagesForTests();
 const page = await real.open(real.serve(""));
 page.debugger.attach("1.3");
 const { frameTree } = await send<Protocol.Page.GetFrameTreeResponse>("Page.getFrameTree");

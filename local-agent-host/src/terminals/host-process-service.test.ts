@@ -2,16 +2,15 @@ import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { ExecutionEnvironmentSnapshot } from "@quillmoor/execution-environment/execution-environment-snapshot";
 import { TerminalLog, textOf } from "../testing/terminal-log.ts";
-import { HostProcessService } from "./host-process-service.ts";
-import type { EnvironmentProvider } from "./process-identity.ts";
+import { type HostProcessOptions, HostProcessService } from "./host-process-service.ts";
 import { TerminalCapacityError } from "./terminal-limits.ts";
 import type { ProcessIdentity, ProcessSnapshot } from "./terminal-protocol.ts";
 
 const ada: ProcessIdentity = { quotaOwner: "ada", env: { PATH: process.env.PATH! } };
 
 /** A service whose programs are shell scripts, and which is shut down after the test. */
-function openTerminals(t: TestContext, environment?: EnvironmentProvider) {
-  const service = new HostProcessService(environment && { environment });
+function openTerminals(t: TestContext, options: HostProcessOptions = {}) {
+  const service = new HostProcessService(options);
   t.after(() => service.shutdown());
   const log = new TerminalLog();
   service.subscribe((event) => log.note(event));
@@ -52,7 +51,7 @@ test("a program runs on a terminal, and its output can be read again from any pi
 test("a request from inside the process gets its identity and environment here", async (t) => {
   const scope = { account: null, hostId: "local-codex", projectId: null, threadId: null } as const;
   const delivered = new ExecutionEnvironmentSnapshot(scope, { API_KEY: "secret" });
-  const { service, log } = openTerminals(t, { snapshot: () => delivered });
+  const { service, log } = openTerminals(t, { environment: { snapshot: () => delivered } });
   const command = ["sh", "-c", 'echo "$API_KEY $LEVEL $TERM"'];
   const spawn = { processHandle: "one", tty: true, command, size: { cols: 80, rows: 24 }, env: { LEVEL: "debug" } };
   service.dispatch("process/spawn", spawn, scope);
@@ -64,6 +63,18 @@ test("a program that is killed reports the signal, as in a shell", async (t) => 
   const terminals = openTerminals(t);
   terminals.run("one", "kill -KILL $$");
   assert.equal(await terminals.log.exited("one"), 137);
+});
+
+test("a program's last output is kept when it ends while everybody is behind", async (t) => {
+  const peersLag = () => {
+    // So long that the program's end is known before all of its output is read.
+    for (const end = performance.now() + 70; performance.now() < end; );
+    return true;
+  };
+  const terminals = openTerminals(t, { peersLag });
+  terminals.run("one", "head -c 20000 /dev/zero | tr '\\0' x");
+  await terminals.log.exited("one");
+  assert.equal(terminals.log.output("one").length, 20_000);
 });
 
 test("sixteen programs run for one quota owner, and ended ones don't count", async (t) => {

@@ -236,11 +236,17 @@ test("a peer that stops reading for a while still gets everything", async (t) =>
   const [one, slow] = [peer(), peer()];
   await Promise.all([one.answer, slow.answer]);
   slow.socket.pause();
-  await one.run("one", "head -c 8000000 /dev/zero | tr '\\0' x");
-  await setTimeout(300);
+  await one.run("one", "head -c 5000000 /dev/zero | tr '\\0' x");
+  const printed = async (length: number) => {
+    while (one.log.output("one").length < length) await setTimeout(1);
+    return performance.now();
+  };
+  // By now the slow one has more than a megabyte to read, and the terminal rests after each output.
+  const begin = await printed(1_300_000);
+  assert.ok((await printed(1_400_000)) - begin > 200);
   slow.socket.resume();
   await slow.log.exited("one");
-  assert.equal(slow.log.output("one").length, 8_000_000);
+  assert.equal(slow.log.output("one").length, 5_000_000);
 });
 
 test("a peer that never reads is dropped, and the others get everything", async (t) => {

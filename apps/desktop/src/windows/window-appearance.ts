@@ -73,11 +73,7 @@ export function resolveWindowAppearance(
   return { backgroundColor: backgroundColor ?? themeBackground, vibrancy: null };
 }
 
-function applyWindowAppearance(
-  desktop: DesktopState,
-  window: AppWindow,
-  appearance: WindowAppearanceMessage,
-): void {
+function applyWindowAppearance(desktop: DesktopState, window: AppWindow, appearance: WindowAppearanceMessage): void {
   if (window.destroyed) return;
   desktop.currentWindowAppearance = appearance;
   desktop.runtime.setThemeSource(appearance.themeSource);

@@ -99,5 +99,7 @@ test("what can't be done is refused before its turn", async () => {
   await assert.rejects(automation.press({ key: "F5" }), { message: "Unsupported browser key" });
   await assert.rejects(automation.invoke("toString" as "inspect"), { message: "Unsupported browser operation" });
   assert.deepEqual(log, []);
-  assert.throws(() => open("no spaces"), { message: "A unique browser instance identity is required" });
+  for (const identity of ["", "no spaces", "x".repeat(101), null as never]) {
+    assert.throws(() => open(identity), { message: "A unique browser instance identity is required" });
+  }
 });

@@ -1,3 +1,4 @@
+import { isText } from "@quillmoor/encoding/value-rules";
 import { click, fill, press, scroll } from "./act.ts";
 import { type AutomationMethod, asFailure, failure } from "./automation-errors.ts";
 import { boundedTimeout } from "./cdp-task.ts";
@@ -65,7 +66,7 @@ export class CdpAutomation {
 
   constructor(options: CdpAutomationOptions) {
     const { instanceId, platform, transport, sessions } = options;
-    if (!/^[a-zA-Z0-9-]{1,100}$/.test(instanceId)) {
+    if (!isText(instanceId, { max: 100 }) || /[^a-zA-Z0-9-]/.test(instanceId)) {
       throw failure("INVALID_ARGUMENT", "A unique browser instance identity is required");
     }
     this.#options = options;

@@ -15,6 +15,7 @@ const COVER = `<div onclick="this.textContent = 'cover clicked'" style="position
 describe("a click reaches what a person would reach", () => {
   for (const [why, content] of [
     ["far down the page", `<p style="height: 5000px"></p>${TARGET}`],
+    ["the end of a line from right to left", `<body dir="rtl"><p style="width: 5000px; text-align: left">${TARGET}`],
     [
       "something larger than the window",
       `<div role="button" onclick="this.textContent = 'clicked'" style="width: 5000px; height: 4000px">target</div>`,

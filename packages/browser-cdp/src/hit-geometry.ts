@@ -110,10 +110,15 @@ function throughFrame(point: Point, viewport: { width: number; height: number },
 }
 
 async function nodeAt(call: OperationCall, session: string, { x, y }: Point) {
-  // The engine looks in the whole document, however far it is scrolled.
-  const { cssLayoutViewport } = await call.send("Page.getLayoutMetrics", undefined, session);
-  const { pageX, pageY } = cssLayoutViewport;
-  const place = { x: Math.round(x + pageX), y: Math.round(y + pageY), includeUserAgentShadowDOM: false };
+  // The engine looks in the whole document, however far it is scrolled. Where that runs from right to left, only the visual
+  // viewport tells how far.
+  const { cssVisualViewport } = await call.send("Page.getLayoutMetrics", undefined, session);
+  const { pageX, pageY, offsetX, offsetY } = cssVisualViewport;
+  const place = {
+    x: Math.round(x + pageX - offsetX),
+    y: Math.round(y + pageY - offsetY),
+    includeUserAgentShadowDOM: false,
+  };
   return call.send("DOM.getNodeForLocation", place, session);
 }
 

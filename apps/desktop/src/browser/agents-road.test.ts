@@ -22,7 +22,7 @@ let page: Page;
 /** What a shop has got. It takes orders in a frame of another site. */
 const orders: string[] = [];
 
-describe("the browser in a real engine", () => {
+describe("the browser in a real engine", { timeout: 5 * 60_000 }, () => {
   before(async () => {
     site = await servePages({
       "/workbench": `<!doctype html><body style="margin: 0">`,

@@ -54,6 +54,18 @@ for (const [how, act] of [
   });
 }
 
+test("nothing is typed when the field gives the focus away", async () => {
+  await agent.page.load(
+    real.serve(`<input placeholder="Shy" onfocus="other.focus()"><input id="other" placeholder="Other">`),
+  );
+  await assert.rejects(agent.automation.fill({ ...(await agent.find("Shy")), value: "x" }), {
+    code: "ELEMENT_NOT_ACTIONABLE",
+    message: "Browser element did not retain focus",
+    outcome: "unknown",
+  });
+  assert.equal(await agent.read(), "Shy: \nOther: ");
+});
+
 test("keys and the wheel reach the page", async () => {
   await agent.page.load(
     real.serve(`<p style="height: 3000px"><input placeholder="Key"><input placeholder="Place"><script>

@@ -31,6 +31,7 @@ for (const [header, expected] of [
     "a=1; Expires=Thu, 01 Jan 2032 00:00:00 GMT",
     { expires: 1956528000, path: "/docs", secure: false, httpOnly: false },
   ],
+  ["a=1; Max-Age=0", { expires: 0, path: "/docs", secure: false, httpOnly: false }],
 ] as const) {
   test(`a server sets the cookie "${header}"`, () => {
     const url = "https://example.com/docs/1";

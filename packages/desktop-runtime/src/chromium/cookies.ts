@@ -1,5 +1,6 @@
+import { isIP } from "node:net";
 import type { Protocol } from "devtools-protocol";
-import { Cookie, domainMatch, pathMatch } from "tough-cookie";
+import { CookieJar, domainMatch, pathMatch } from "tough-cookie";
 
 type EngineCookie = Protocol.Network.Cookie;
 type NewCookie = Protocol.Network.CookieParam;
@@ -28,11 +29,11 @@ export function sessionCookie(cookie: {
   return { ...cookie, sameSite, path: "/", sourcePort: portOf(cookie.url) };
 }
 
-/** A cookie as a server sets it; null for one that says nothing. */
+/** A cookie as a server sets it; null for one that no browser keeps, such as one for somebody else's domain. */
 export function cookieFromServer(url: string, header: string): NewCookie | null {
-  const cookie = Cookie.parse(header);
+  const cookie = new CookieJar().setCookieSync(header, url, { ignoreError: true });
   if (cookie === undefined) return null;
-  const { key: name, value, domain, secure, httpOnly } = cookie;
+  const { key: name, value, domain, hostOnly, path, secure, httpOnly } = cookie;
   const expires = cookie.expiryTime();
   return {
     url,
@@ -40,10 +41,11 @@ export function cookieFromServer(url: string, header: string): NewCookie | null 
     value,
     secure,
     httpOnly,
-    path: cookie.path?.startsWith("/") ? cookie.path : defaultPath(url),
+    path: path ?? "/",
     sourcePort: portOf(url),
-    ...(domain === null ? {} : { domain: `.${domain}` }),
-    ...(expires === undefined || expires === Number.POSITIVE_INFINITY ? {} : { expires: expires / 1000 }),
+    ...(hostOnly || isIP(domain ?? "") ? {} : { domain: `.${domain}` }),
+    // Who signs out gets a cookie that has expired already.
+    ...(expires === undefined || expires === Number.POSITIVE_INFINITY ? {} : { expires: Math.max(0, expires / 1000) }),
     ...sameSite(cookie.sameSite),
   };
 }
@@ -56,11 +58,6 @@ export function carriedOver(cookies: readonly EngineCookie[]): NewCookie[] {
 function sameSite(value: string | undefined): Pick<NewCookie, "sameSite"> {
   const known = ({ strict: "Strict", lax: "Lax", none: "None" } as const)[value?.toLowerCase() ?? ""];
   return known === undefined ? {} : { sameSite: known };
-}
-
-function defaultPath(url: string): string {
-  const { pathname } = new URL(url);
-  return pathname.slice(0, pathname.lastIndexOf("/")) || "/";
 }
 
 function portOf(url: string): number {

@@ -85,6 +85,8 @@ export class Engine {
   async #create(): Promise<Session> {
     // One at a time: else nothing tells a page that was asked for from one that a page has opened.
     while (this.#opening !== null) await this.#opening;
+    // A window that was asked for now would bring an engine that nobody drives.
+    if (this.browser.ended) throw new Error("The engine has ended");
     const opening = this.process.options.headless ? this.#createTarget() : this.#createWindow();
     this.#opening = opening.catch(() => {});
     try {
@@ -131,7 +133,9 @@ export class Engine {
       this.#arrivals.push(arrival);
       return;
     }
-    this.#refuse(this.browser.below(sessionId)!, this.#pages.get(targetInfo.openerId ?? "")?.guard);
+    const session = this.browser.below(sessionId);
+    // One that had to wait may be gone.
+    if (session !== undefined) this.#refuse(session, this.#pages.get(targetInfo.openerId ?? "")?.guard);
   }
 
   /** Closes a page that nobody asked for, before it asks any server, and tells the page that wanted it. */

@@ -115,7 +115,7 @@ export class Guest {
     const question: Question = {
       kind: type === "confirm" ? "question" : "info",
       message,
-      detail: new URL(url).host,
+      detail: URL.parse(url)?.host ?? "",
       buttons: type === "confirm" ? ["确定", "取消"] : ["确定"],
       defaultButton: 0,
       cancelButton: type === "confirm" ? 1 : 0,

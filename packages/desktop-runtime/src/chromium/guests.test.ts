@@ -21,6 +21,10 @@ before(async () => {
       <button style="top: 80px" onclick="this.textContent = confirm('Really?')">ask</button>
       <a style="top: 120px" href="/next">next</a>
       <p style="top: 160px" oncopy="event.clipboardData.setData('text/plain', 'own'); event.preventDefault()">text</p>`,
+    "/framing": (request, response) => {
+      const frame = `http://b.localhost:${request.socket.localPort}/form`;
+      response.end(`<!doctype html><body style="margin: 0"><iframe style="border: 0" height="300" src="${frame}">`);
+    },
     "/next": "<!doctype html><title>There</title>",
     "/red": "<!doctype html><body style='background: #ff0000'></body>",
     "/blue": "<!doctype html><body style='background: #0000ff'></body>",
@@ -96,6 +100,31 @@ test("the person's clipboard has what a page puts in the place of its selection"
     await click(page, 50, 55);
     await press(page, "Ctrl+v");
   } while (!(await run(guest, `document.querySelector("input").value.endsWith("own")`)));
+});
+
+test("a frame of another site has its lists and copies too, also while a debugger holds new frames", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/red"));
+  const framed = new Promise<string>((resolve) => {
+    guest.debugger.on("message", (method, params) => {
+      if (method === "Target.attachedToTarget") resolve((params as { sessionId: string }).sessionId);
+    });
+  });
+  await guest.debugger.send("Target.setAutoAttach", { autoAttach: true, waitForDebuggerOnStart: true, flatten: true });
+  const loaded = guest.load(site.url("/framing", "a.localhost"));
+  const frame = await framed;
+  await guest.debugger.send("Runtime.runIfWaitingForDebugger", {}, frame);
+  await loaded;
+  const inFrame = async (expression: string) => {
+    const answer = await guest.debugger.send("Runtime.evaluate", { expression, returnByValue: true }, frame);
+    return (answer as { result: { value: unknown } }).result.value;
+  };
+  while ((await inFrame(`getComputedStyle(document.querySelector("select")).appearance`)) !== "base-select");
+  await click(page, 50, 55);
+  while (!(await inFrame(`document.hasFocus() && document.activeElement.matches("input")`)));
+  await press(page, ..."frame", "Ctrl+a", "Ctrl+c", "Backspace");
+  do await press(page, "Ctrl+v");
+  while (!String(await inFrame(`document.querySelector("input").value`)).endsWith("frame"));
 });
 
 test("a guest stays when its element moves, and an element that comes back shows a new one", async (t) => {

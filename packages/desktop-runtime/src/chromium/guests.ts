@@ -1,3 +1,4 @@
+import { isPartitionName } from "../partition-directory.ts";
 import { Guest, type GuestHome } from "./guest.ts";
 import type { EnginePage } from "./page.ts";
 import { firstWord } from "./pieces.ts";
@@ -8,7 +9,7 @@ export function allowGuests(owner: EnginePage, home: GuestHome): void {
     const guests = new Map<string, Guest>();
 
     const attach = (name: string, request: { partition: string; src: string }) => {
-      if (owner.emit("guestRequest", request)) return;
+      if (!isPartitionName(request.partition) || owner.emit("guestRequest", request)) return;
       const guest = new Guest(home, home.partition(request.partition), owner, document, name);
       guests.set(name, guest);
       guest.page.on("destroyed", () => guests.delete(name));

@@ -33,3 +33,24 @@ test("a value that can't be carried fails the call that has it", async (t) => {
   assert.match(String(await failure(`"echo", () => {}`)), /function/);
   assert.equal(await run(page, `desktop.invoke("echo", "\\u2028 \\ud83d and \\n")`), "\u2028 \ud83d and \n");
 });
+
+test("what no script of ours says is passed over, whatever a page makes up", async (t) => {
+  real.runtime.bridge.handle("alive", () => "yes");
+  const page = await real.openPage(t, site.url("/"));
+  const texts = [
+    "",
+    "x",
+    "x [",
+    "x [1]",
+    " [-1]",
+    ' [["invoke"]]',
+    "x null",
+    'x {"permission":"media","mediaTypes":3}',
+  ];
+  await run(
+    page,
+    `for (const type of ["quillmoor:call", "quillmoor:permission"])
+       for (const data of ${JSON.stringify(texts)}) dispatchEvent(new MessageEvent(type, { data })); 0`,
+  );
+  assert.equal(await run(page, `desktop.invoke("alive")`), "yes");
+});

@@ -1,9 +1,10 @@
+import { isWholeNumber } from "@quillmoor/encoding/value-rules";
 import { parse, stringify } from "devalue";
 import type { BridgeChannels } from "../bridge-channels.ts";
 import type { Caller } from "../contract/bridge.ts";
+import type { Page } from "../contract/page.ts";
 import { pageScript } from "../page-script.ts";
-import type { EnginePage } from "./page.ts";
-import type { PageDocument } from "./page-document.ts";
+import type { PageDocument, PageDocuments } from "./page-document.ts";
 import { ASK_PATH } from "./page-events.ts";
 import { PagePort } from "./page-port.ts";
 import { firstWord } from "./pieces.ts";
@@ -12,7 +13,7 @@ import type { Session } from "./pipe-client.ts";
 type FromPage = ["invoke", id: number, channel: string, args: unknown[]] | ["post", channel: string, value: unknown];
 
 /** Joins a document of a page with the desktop's channels. */
-export function bridgeDocument(page: EnginePage, document: PageDocument, channels: BridgeChannels): void {
+export function bridgeDocument(page: Page, document: PageDocument, channels: BridgeChannels): void {
   const caller: Caller = { page, mainFrame: true, frameUrl: document.url };
   const ports = new Map<string, PagePort>();
 
@@ -22,7 +23,8 @@ export function bridgeDocument(page: EnginePage, document: PageDocument, channel
       .split(",")
       .filter((id) => id !== "")
       .map(receivePort);
-    const message = parse(text) as FromPage;
+    const message = parseCall(text);
+    if (message === null) return;
     if (message[0] === "invoke") void answer(message[1], message[2], message[3]);
     else channels.post(caller, message[1], message[2], handedOver);
   });
@@ -55,6 +57,18 @@ export function bridgeDocument(page: EnginePage, document: PageDocument, channel
   }
 }
 
+/** Null for what no bridge script says: any code of the page may try. */
+function parseCall(text: string): FromPage | null {
+  try {
+    const [kind, ...rest] = parse(text) as unknown[];
+    const isInvoke =
+      kind === "invoke" && isWholeNumber(rest[0]) && typeof rest[1] === "string" && Array.isArray(rest[2]);
+    return isInvoke || (kind === "post" && typeof rest[0] === "string") ? ([kind, ...rest] as FromPage) : null;
+  } catch {
+    return null;
+  }
+}
+
 /** An event for the bridge script. */
 export function sendToPage(document: PageDocument, channel: string, value: unknown): void {
   document.say("page", stringify(["event", channel, value]));
@@ -69,9 +83,14 @@ export function bridgeSource(script: string): string {
 let pageSide: string | undefined;
 
 /** Answers the requests on which a page waits. */
-export async function answerWaitingPage(page: EnginePage, session: Session, channels: BridgeChannels): Promise<void> {
+export async function answerWaitingPage(
+  page: Page,
+  documents: PageDocuments,
+  session: Session,
+  channels: BridgeChannels,
+): Promise<void> {
   session.on("Fetch.requestPaused", ({ requestId, request, frameId }) => {
-    const document = page.document;
+    const document = documents.current;
     let [responseCode, body] = [200, ""];
     try {
       if (document === null || frameId !== session.targetId) throw new Error("This frame has no bridge");

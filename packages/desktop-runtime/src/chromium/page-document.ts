@@ -131,6 +131,14 @@ export class PageDocuments extends Emitter<{ document(document: PageDocument): v
     });
     session.on("Runtime.executionContextDestroyed", ({ executionContextId }) => this.#forget(executionContextId));
     session.on("Runtime.executionContextsCleared", () => this.leave());
+    await Promise.all([this.#addRelay(session), this.#options.guest ? this.#watchFrames(session) : null]);
+  }
+
+  leave(): void {
+    for (const context of [...this.#known.keys()]) this.#forget(context);
+  }
+
+  async #addRelay(session: Session): Promise<void> {
     const source = `const quillmoorRelay = ${JSON.stringify(this.#options)};\n${relayScript()}`;
     await Promise.all([
       session.send("Runtime.addBinding", { name: BINDING, executionContextName: WORLD }),
@@ -138,8 +146,24 @@ export class PageDocuments extends Emitter<{ document(document: PageDocument): v
     ]);
   }
 
-  leave(): void {
-    for (const context of [...this.#known.keys()]) this.#forget(context);
+  /** Frames of other sites are pages of their own for the engine. None waits for us: it may wait for a debugger. */
+  async #watchFrames(session: Session): Promise<void> {
+    session.on("Target.attachedToTarget", ({ sessionId }) => {
+      const frame = session.below(sessionId)!;
+      const joiner = new Joiner();
+      frame.on("Runtime.bindingCalled", ({ payload }) => {
+        const [kind, rest] = firstWord(joiner.join(payload) ?? "");
+        if (kind === "copied") this.current?.emit(kind, rest);
+      });
+      const enabled = [frame.send("Page.enable"), frame.send("Runtime.enable")];
+      Promise.all([...enabled, this.#addRelay(frame), this.#watchFrames(frame)]).catch(() => {}); // It went meanwhile.
+    });
+    await session.send("Target.setAutoAttach", {
+      autoAttach: true,
+      waitForDebuggerOnStart: false,
+      flatten: true,
+      filter: [{ type: "iframe" }, { exclude: true }],
+    });
   }
 
   #hear(session: Session, context: number, piece: string): void {

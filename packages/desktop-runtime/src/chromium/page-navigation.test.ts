@@ -12,6 +12,7 @@ before(async () => {
     "/": `<!doctype html><style>a { position: absolute; left: 0; width: 100px; height: 20px }</style>
       <a style="top: 0" href="/other">other</a><a style="top: 40px" href="mailto:somebody@localhost">mail</a>`,
     "/other": "<!doctype html>other",
+    "/titled": `<!doctype html><title>first</title><img name="title">`,
     "/empty": (_request, response) => response.writeHead(204).end(),
     "/framed": (request, response) => {
       const frame = `http://b.localhost:${request.socket.localPort}/new-window`;
@@ -108,4 +109,16 @@ test("going elsewhere isn't closing, whoever begins it", async (t) => {
   }
   await page.load(site.url("/"));
   assert.equal(closing, 0);
+});
+
+test("an element that calls itself the title gives a window none", async (t) => {
+  const titles: unknown[] = [];
+  const titleFor = (title: string) => {
+    titles.push(title);
+    return title;
+  };
+  const page = await real.openPage(t, site.url("/titled"), { titleFor });
+  await run(page, `document.querySelector("img").remove(); document.title = "second"; 0`);
+  while (!titles.includes("second")) await run(page, "0");
+  assert.ok(titles.every((title) => typeof title === "string"));
 });

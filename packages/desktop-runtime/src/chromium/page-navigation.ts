@@ -1,6 +1,8 @@
 import type { Protocol } from "devtools-protocol";
+import type { PageEvents } from "../contract/page.ts";
+import type { Emitter } from "../emitter.ts";
 import type { PageGuard } from "./engine.ts";
-import type { EnginePage } from "./page.ts";
+import type { PageDocuments } from "./page-document.ts";
 import type { Session } from "./pipe-client.ts";
 
 interface Load extends PromiseWithResolvers<void> {
@@ -16,7 +18,9 @@ export class PageNavigation implements PageGuard {
   loading = false;
   /** Whether the page is about to go elsewhere, rather than to close. */
   leaving = false;
-  readonly #page: EnginePage;
+  /** Whoever listens to the page. */
+  readonly #page: Pick<Emitter<PageEvents>, "emit">;
+  readonly #documents: PageDocuments;
   #load: Load | null = null;
   /** What `load` and `reload` ask the engine for: the desktop needn't be asked. */
   #wanted: string | null = null;
@@ -25,8 +29,9 @@ export class PageNavigation implements PageGuard {
   /** Whether the engine's own first page is still in the history. */
   #fresh = true;
 
-  constructor(page: EnginePage) {
+  constructor(page: Pick<Emitter<PageEvents>, "emit">, documents: PageDocuments) {
     this.#page = page;
+    this.#documents = documents;
   }
 
   watch(session: Session): void {
@@ -109,7 +114,7 @@ export class PageNavigation implements PageGuard {
 
   #want(url: string): void {
     this.#wanted = bareAddress(url);
-    this.#page.document?.leave();
+    this.#documents.current?.leave();
   }
 
   #arrived({ url, urlFragment, unreachableUrl }: Protocol.Page.Frame): void {

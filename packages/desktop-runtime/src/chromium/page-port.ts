@@ -6,6 +6,8 @@ import type { PageDocument } from "./page-document.ts";
 export class PagePort extends Emitter<PortEvents> implements Port {
   readonly #document: PageDocument;
   readonly #id: string;
+  /** What has come before the start. */
+  #waiting: string[] | null = [];
   #closed = false;
 
   constructor(document: PageDocument, id: string) {
@@ -15,7 +17,9 @@ export class PagePort extends Emitter<PortEvents> implements Port {
   }
 
   start(): void {
-    this.#document.say("start", this.#id);
+    const waiting = this.#waiting ?? [];
+    this.#waiting = null;
+    for (const text of waiting) this.hear(text);
   }
 
   post(value: unknown): void {
@@ -30,7 +34,9 @@ export class PagePort extends Emitter<PortEvents> implements Port {
   }
 
   hear(text: string): void {
-    if (!this.#closed) this.emit("message", JSON.parse(text));
+    if (this.#closed) return;
+    if (this.#waiting === null) this.emit("message", JSON.parse(text));
+    else this.#waiting.push(text);
   }
 
   /** The page's end is gone. */

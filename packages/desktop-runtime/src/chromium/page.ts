@@ -46,8 +46,8 @@ export class EnginePage extends Emitter<PageEvents & OwnEvents> implements Page 
   /** Whether the element that shows this page is the active one. */
   active = false;
   readonly #parts: PageParts;
-  readonly #navigation = new PageNavigation(this);
   readonly #documents: PageDocuments;
+  readonly #navigation: PageNavigation;
   readonly #release: () => void;
   #throttled = true;
 
@@ -58,6 +58,7 @@ export class EnginePage extends Emitter<PageEvents & OwnEvents> implements Page 
     this.partition = parts.partition;
     const isWindow = parts.window !== null;
     this.#documents = new PageDocuments({ window: isWindow, bridge: parts.bridge !== null, guest: !isWindow });
+    this.#navigation = new PageNavigation(this, this.#documents);
     this.#documents.on("document", (document) => {
       answerPermissions(this, document);
       document.on("leave", (url) => this.follow(JSON.parse(url)));
@@ -149,6 +150,15 @@ export class EnginePage extends Emitter<PageEvents & OwnEvents> implements Page 
     return this.closing;
   }
 
+  async #askPerson(dialog: Protocol.Page.JavascriptDialogOpeningEvent): Promise<boolean> {
+    try {
+      return (await this.#parts.ask?.(dialog)) ?? false;
+    } catch {
+      // Nobody could be asked. The page must not wait for ever.
+      return false;
+    }
+  }
+
   #open(): Promise<Session> {
     const session = this.#openSession();
     session.catch(() => {}); // Told by the first `load`.
@@ -172,7 +182,7 @@ export class EnginePage extends Emitter<PageEvents & OwnEvents> implements Page 
     session.on("Page.javascriptDialogOpening", async (dialog) => {
       // In a real window, Chromium asks the person itself.
       if (dialog.type !== "beforeunload" && !engine.process.options.headless) return;
-      const accept = dialog.type === "beforeunload" ? this.#mayLeave() : ((await this.#parts.ask?.(dialog)) ?? false);
+      const accept = dialog.type === "beforeunload" ? this.#mayLeave() : await this.#askPerson(dialog);
       session.send("Page.handleJavaScriptDialog", { accept }).catch(() => {});
     });
     await Promise.all([
@@ -191,7 +201,7 @@ export class EnginePage extends Emitter<PageEvents & OwnEvents> implements Page 
   }
 
   async #openBridge(session: Session, { channels, script }: NonNullable<PageParts["bridge"]>): Promise<void> {
-    const answering = answerWaitingPage(this, session, channels);
+    const answering = answerWaitingPage(this, this.#documents, session, channels);
     await session.send("Page.addScriptToEvaluateOnNewDocument", { source: bridgeSource(script) });
     await answering;
   }

@@ -10,6 +10,9 @@ let site: PageServer;
 before(async () => {
   site = await servePages({
     "/": "<!doctype html>",
+    "/sign-out": (_request, response) => response.setHeader("set-cookie", "session=; Max-Age=0").end("signed out"),
+    "/odd": (_request, response) =>
+      response.setHeader("set-cookie", ["__Host-a=1; Path=/", "b=1; Domain=other.example", "=c", "d=1"]).end("odd"),
     "/sign-in": (_request, response) => response.setHeader("set-cookie", "session=1; HttpOnly").end("signed in"),
   });
 });
@@ -42,4 +45,23 @@ test("the browser's name doesn't say that nobody sees its windows", async () => 
   const userAgent = await real.runtime.partition().userAgent();
   assert.match(userAgent, /Chrome\/\d/);
   assert.doesNotMatch(userAgent, /Headless/);
+});
+
+test("a server signs out by a cookie that has expired, and sets none that a page couldn't get from it", async () => {
+  const partition = real.runtime.partition(nameOf("c"));
+  const get = async (path: string) => {
+    await partition.fetch(site.url(path), { headers: {}, signal: AbortSignal.timeout(30_000) });
+    return partition.cookies(site.url("/"));
+  };
+  assert.deepEqual(await get("/sign-in"), [{ name: "session", value: "1" }]);
+  assert.deepEqual(await get("/sign-out"), []);
+  assert.deepEqual(await get("/odd"), [{ name: "d", value: "1" }]);
+  assert.deepEqual(await partition.cookies("http://other.example/"), []);
+});
+
+test("clearing twice at once clears once, and each page has one engine's page", async (t) => {
+  const partition = real.runtime.partition(nameOf("d"));
+  const page = await real.openPage(t, site.url("/"), { partition });
+  await Promise.all([partition.clear(), partition.clear()]);
+  assert.deepEqual([page.destroyed, page.url()], [false, site.url("/")]);
 });

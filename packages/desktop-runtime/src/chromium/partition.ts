@@ -5,31 +5,40 @@ import type { Partition, PermissionPolicy } from "../contract/partition.ts";
 import { carriedOver, cookieFromServer, cookiesFor, sessionCookie } from "./cookies.ts";
 import { Engine } from "./engine.ts";
 import type { EngineOptions, EngineProcess } from "./engine-process.ts";
-import type { EnginePage } from "./page.ts";
 
 const COOKIE_CHECK_MS = 500;
 /** An engine that nobody needs ends after this: most of who ask for one ask again at once. */
 const IDLE_MS = 2000;
 
+/** A page that is open in the partition. */
+interface OpenPage {
+  /** Begins anew, in an engine that has kept nothing. */
+  reopen(): Promise<void>;
+}
+
 /** A place of its own for cookies and storage: one engine, which runs while somebody needs it. */
 export class EnginePartition implements Partition {
   readonly storagePath: string;
-  /** While true, pages lose their engine and get another one. */
-  clearing = false;
   permissions: PermissionPolicy | null = null;
   readonly #options: EngineOptions;
-  readonly #pages = new Set<EnginePage>();
+  readonly #pages = new Set<OpenPage>();
   /** Whoever needs the engine: pages, calls that are under way, listeners. */
   #holders = 0;
   #idle: NodeJS.Timeout | undefined;
   #engine: Promise<Engine> | null = null;
   #ended: Promise<void> = Promise.resolve();
+  #clearing: Promise<void> | null = null;
   /** Cookies that no engine writes down; the next one gets them. */
   #sessionCookies: Protocol.Network.CookieParam[] = [];
 
   constructor(options: EngineOptions) {
     this.#options = options;
     this.storagePath = options.directory;
+  }
+
+  /** While true, pages lose their engine and get another one. */
+  get clearing(): boolean {
+    return this.#clearing !== null;
   }
 
   /** The running engine, or a new one. Only for somebody who holds the partition. */
@@ -45,7 +54,7 @@ export class EnginePartition implements Partition {
   }
 
   /** Keeps the engine until the function that it gives is called. */
-  hold(page?: EnginePage): () => void {
+  hold(page?: OpenPage): () => void {
     this.#holders++;
     clearTimeout(this.#idle);
     if (page !== undefined) this.#pages.add(page);
@@ -108,28 +117,37 @@ export class EnginePartition implements Partition {
     const cookie = (await this.cookies(url)).map(({ name, value }) => `${name}=${value}`).join("; ");
     const headers = { ...options.headers, ...(cookie === "" ? {} : { cookie }) };
     const response = await fetch(url, { headers, signal: options.signal, redirect: "manual" });
-    const set = response.headers.getSetCookie().map((header) => cookieFromServer(url, header));
-    await this.#setCookies(set.filter((each) => each !== null));
+    for (const header of response.headers.getSetCookie()) {
+      const cookie = cookieFromServer(url, header);
+      // Nor does a page learn that the engine has refused a cookie of its server.
+      if (cookie !== null) await this.#setCookies([cookie]).catch(() => {});
+    }
     return response;
   }
 
   /** The protocol clears only what one can name, and never what a site keeps inside other sites. */
-  async clear(): Promise<void> {
-    this.clearing = true;
-    try {
-      this.#ended = this.end().then(() => {
-        this.#sessionCookies = [];
-        return rm(this.storagePath, { recursive: true, force: true });
-      });
-      await this.#ended;
-      await Promise.all([...this.#pages].map((page) => page.reopen().catch(() => {})));
-    } finally {
-      this.clearing = false;
-    }
+  clear(): Promise<void> {
+    this.#clearing ??= this.#clear().finally(() => {
+      this.#clearing = null;
+    });
+    return this.#clearing;
   }
 
   setPermissions(policy: PermissionPolicy): void {
     this.permissions = policy;
+  }
+
+  async #clear(): Promise<void> {
+    const emptied = this.end().then(() => {
+      this.#sessionCookies = [];
+      // The engine's own children may write for a moment longer.
+      return rm(this.storagePath, { recursive: true, force: true, maxRetries: 5 });
+    });
+    // What can't be deleted keeps no engine from starting.
+    this.#ended = emptied.catch(() => {});
+    await this.#ended;
+    await Promise.all([...this.#pages].map((page) => page.reopen().catch(() => {})));
+    await emptied;
   }
 
   async #use<Result>(action: (engine: Engine) => Promise<Result>): Promise<Result> {

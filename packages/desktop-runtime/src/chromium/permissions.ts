@@ -1,13 +1,18 @@
 import type { Protocol } from "devtools-protocol";
-import type { PermissionAsk } from "../contract/partition.ts";
+import type { Page } from "../contract/page.ts";
+import type { Partition, PermissionAsk, PermissionPolicy } from "../contract/partition.ts";
 import { pageScript } from "../page-script.ts";
-import type { EnginePage } from "./page.ts";
 import type { PageDocument } from "./page-document.ts";
-import type { EnginePartition } from "./partition.ts";
 import { firstWord } from "./pieces.ts";
 import type { Session } from "./pipe-client.ts";
 
 type Asked = Pick<PermissionAsk, "permission" | "mediaTypes">;
+
+/** A page whose partition says what it may do. */
+interface JudgedPage extends Page {
+  readonly partition: Partition & { readonly permissions: PermissionPolicy | null };
+  readonly session: Promise<Session>;
+}
 
 /** The engine's permissions, each with what the desktop calls it. */
 const PERMISSIONS: [Protocol.Browser.PermissionDescriptor, Asked][] = [
@@ -22,7 +27,7 @@ const PERMISSIONS: [Protocol.Browser.PermissionDescriptor, Asked][] = [
  * The engine refuses whatever isn't granted, and asks nobody. So what the policy allows is granted before a page uses it:
  * what it remembers with each new document, the rest when the page asks.
  */
-export async function followPermissions(page: EnginePage, session: Session): Promise<void> {
+export async function followPermissions(page: JudgedPage, session: Session): Promise<void> {
   session.on("Page.frameNavigated", ({ frame }) => {
     if (frame.id !== session.targetId || !/^https?:/.test(frame.url)) return;
     for (const [descriptor, asked] of PERMISSIONS) {
@@ -37,20 +42,33 @@ export async function followPermissions(page: EnginePage, session: Session): Pro
 let permissionScript: string | undefined;
 
 /** Answers the script in the page, which waits with its real call. */
-export function answerPermissions(page: EnginePage, document: PageDocument): void {
+export function answerPermissions(page: JudgedPage, document: PageDocument): void {
   document.on("permission", async (rest) => {
     const [id, text] = firstWord(rest);
-    const asked = JSON.parse(text) as Asked;
-    const allowed = await decide({ page, url: document.url, ...asked });
+    const asked = parseAsked(text);
+    if (asked === null) return;
+    const allowed = await decide(page.partition.permissions, { page, url: document.url, ...asked });
     if (allowed) await grant(await page.session, document.url, asked);
-    document.say("permission", id);
+    document.say("permission", JSON.stringify(id));
   });
 }
 
-async function decide(ask: PermissionAsk): Promise<boolean> {
-  const { permissions } = ask.page.partition as EnginePartition;
+/** Null for what our script never asks: any code of the page may try. */
+function parseAsked(text: string): Asked | null {
   try {
-    return (await permissions?.request(ask)) ?? false;
+    const { permission, mediaTypes } = JSON.parse(text) as { permission?: unknown; mediaTypes?: unknown };
+    if (permission !== "media")
+      return PERMISSIONS.map(([, asked]) => asked).find((asked) => asked.permission === permission) ?? null;
+    const types = (["audio", "video"] as const).filter((type) => (mediaTypes as unknown[]).includes(type));
+    return types.length === 0 ? null : { permission, mediaTypes: types };
+  } catch {
+    return null;
+  }
+}
+
+async function decide(policy: PermissionPolicy | null, ask: PermissionAsk): Promise<boolean> {
+  try {
+    return (await policy?.request(ask)) ?? false;
   } catch {
     // A policy that fails allows nothing.
     return false;

@@ -60,9 +60,11 @@ function reportLook(): void {
 function reportTitle(): void {
   let known: string | undefined;
   const report = () => {
-    if (document.title === known) return;
-    known = document.title;
-    tellDesktop("title", JSON.stringify(known));
+    const { title } = document;
+    // An element of that name takes the title's place.
+    if (title === known || typeof title !== "string") return;
+    known = title;
+    tellDesktop("title", JSON.stringify(title));
   };
   const follow = () => {
     report();
@@ -82,7 +84,7 @@ function reportTitle(): void {
 
 function carryPermissions(): void {
   addEventListener(PERMISSION_EVENT, (event) => tellDesktop("permission", (event as MessageEvent<string>).data));
-  onDesktop("permission", (data) => dispatchEvent(new MessageEvent(MAY_EVENT, { data })));
+  onDesktop("permission", (data) => dispatchEvent(new MessageEvent(MAY_EVENT, { data: JSON.parse(data) })));
 }
 
 /** The engine asks the desktop about web addresses; about all others, nobody does. */

@@ -138,8 +138,15 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
       session.send("Runtime.evaluate", { expression: `document.title = ${JSON.stringify(this.#options.title)}` }),
       touch(session),
       paint(session, this.#background),
-      setBounds(session, await this.#place(session)),
+      this.#takePlace(session),
     ]);
+  }
+
+  async #takePlace(session: Session): Promise<void> {
+    const place = await this.#place(session);
+    // The engine opens a window as the last one was closed, and moves none that is maximised.
+    await setBounds(session, { windowState: "normal" });
+    await setBounds(session, place);
   }
 
   async #place(session: Session): Promise<Bounds> {

@@ -164,6 +164,27 @@ export function contractSuite(name: string, start: () => SuiteSubject | Promise<
         assert.equal(text.slice(-2), "xe");
       });
 
+      test("brings what the page has posted before it closes", async (t) => {
+        const page = await openPage(t, "/?last-words");
+        const received: unknown[] = [];
+        const closed = new Promise<void>((resolve) => {
+          runtime.bridge.receive("last-words", (_caller, _value, [port]) => {
+            port!.on("message", (value) => received.push(value));
+            port!.on("closed", resolve);
+            port!.start();
+          });
+        });
+        await run(
+          page,
+          `{ const { port1, port2 } = new MessageChannel();
+             desktop.post("last-words", null, [port2]);
+             port1.postMessage("last");
+             port1.close(); } 0`,
+        );
+        await closed;
+        assert.deepEqual(received, ["last"]);
+      });
+
       for (const [how, end] of [
         ["the page closes it", (page: Page) => run(page, "port.close()")],
         ["the page reloads", (page: Page) => page.reload()],
@@ -463,8 +484,9 @@ export function contractSuite(name: string, start: () => SuiteSubject | Promise<
         assert.equal(requestFor(site, "/?new-src"), undefined);
       });
 
-      test("doesn't come to be when the desktop refuses it", async (t) => {
+      test("doesn't come to be when the desktop refuses it, or when it names no partition", async (t) => {
         const page = await openPage(t, "/?refusing");
+        await run(page, `document.body.append(document.createElement("quillmoor-guest")); 0`);
         page.on("guestRequest", ({ src }) => src === "file:///etc/passwd");
         const arrived = attached(page);
         await show(page, "file:///etc/passwd");

@@ -4,6 +4,7 @@ import type { Page, PageEvents } from "../contract/page.ts";
 import type { PageSide } from "../contract/page-side.ts";
 import type { PermissionAsk } from "../contract/partition.ts";
 import { Emitter } from "../emitter.ts";
+import { isPartitionName } from "../partition-directory.ts";
 import { FakeDebugger } from "./fake-debugger.ts";
 import { FakeDocument, type FakeElement } from "./fake-document.ts";
 import type { FakePartition } from "./fake-partition.ts";
@@ -163,7 +164,8 @@ export class FakePage extends Emitter<PageEvents> implements Page {
   async attachGuest(element: FakeElement): Promise<void> {
     const partition = element.getAttribute("partition") ?? "";
     const src = element.getAttribute("src") ?? "";
-    if (this.#parts.bridge === null || this.emit("guestRequest", { partition, src })) return;
+    if (this.#parts.bridge === null || !isPartitionName(partition)) return;
+    if (this.emit("guestRequest", { partition, src })) return;
     const parts = { ...this.#parts, window: null, bridge: null, partition: this.#parts.partitionOf(partition) };
     const guest = new FakePage(parts);
     element.guest = guest;

@@ -86,7 +86,8 @@ test("a transcript that has grown keeps its cursors, and any other is projected 
     ["a turn is gone", [turn("b"), turn("a")], false],
     ["the first is another", [turn("b"), turn("x")], false],
     ["a completed turn has changed", [turn("b", { note: 1 }), turn("x")], false],
-    ["it is asked for", [turn("b", { note: 1 }), turn("x")], true],
+    ["it is asked for", [turn("b"), turn("x", { status: "inProgress" })], true],
+    ["a running turn that wasn't the last has changed", [turn("b"), turn("x")], false],
   ] as const) {
     const before = page(storage, null, "desc", 1).nextCursor;
     assert.equal(snapshot(turns, asked), "rebuild", why);

@@ -54,10 +54,11 @@ test("a person's secret reaches the terminal that it was sealed for, and nobody 
   const claim = { ...scope, actorGeneration: 1, membershipRevision: 0 };
   const reserve = (processHandle: string) =>
     peer.call<TerminalEnvironmentReservation>("environmentReserve", { processHandle, admission: claim });
-  const { admission, target } = await reserve("one");
-  const context = { version: 2, admission } as const;
-  const capsule = await assets.call.executionEnvironmentLaunch(target, context);
-  const launch = { context, capsule };
+  const seal = async ({ admission, target }: TerminalEnvironmentReservation) => {
+    const context = { version: 2, admission } as const;
+    return { context, capsule: await assets.call.executionEnvironmentLaunch(target, context) };
+  };
+  const launch = await seal(await reserve("one"));
   await assert.rejects(peer.run("two", "printenv API_KEY", { launch }), { message: "unavailable" });
   await peer.run("one", "printenv API_KEY", { launch });
   assert.equal(await peer.log.exited("one"), 0);
@@ -67,6 +68,9 @@ test("a person's secret reaches the terminal that it was sealed for, and nobody 
   await reserve("two");
   await assert.rejects(peer.run("two", "printenv API_KEY", { launch }), { message: "unavailable" });
   await assert.rejects(peer.run("three", "printenv API_KEY"), { message: "unavailable" });
+  // The server's lifecycle speaks for nobody whose secrets it could have.
+  const lifecycle = { launch: await seal(await reserve("four")), lifecycleAuthority: true };
+  await assert.rejects(peer.run("four", "printenv API_KEY", lifecycle), { message: "unavailable" });
 
   // Neither the terminal that has ended nor those that were refused keep a place.
   const journal = join(home, "terminal-admission.json");
@@ -77,5 +81,5 @@ test("a person's secret reaches the terminal that it was sealed for, and nobody 
   );
   const texts = files.map(({ parentPath, name }) => readFileSync(join(parentPath, name), "latin1"));
   // The terminal's own output is in base64.
-  assert.equal([...texts, ...frames, capsule].join("\n").includes(SECRET), false);
+  assert.equal([...texts, ...frames, launch.capsule].join("\n").includes(SECRET), false);
 });

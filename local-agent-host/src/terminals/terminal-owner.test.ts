@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { once } from "node:events";
 import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmdirSync, rmSync, statSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { setTimeout } from "node:timers/promises";
@@ -43,13 +43,17 @@ test("a peer starts a terminal and types into it, and every peer hears it", asyn
   const [one, other] = [peer(), peer({}, { owner: "somebody else" })];
   assert.deepEqual(await one.answer, { type: "attached", protocol: 1, pid: process.pid, terminalAdmission: 1 });
   await other.answer;
-  assert.deepEqual(await one.run("shell", 'read line; echo "got $line"; exit 2'), { processHandle: "shell" });
+  assert.deepEqual(await one.run("shell", 'read line; echo "got $line"; exit 2', { cwd: "/" }), {
+    processHandle: "shell",
+  });
   assert.equal(reservations().length, 1);
   await one.type("shell", "it\n");
   assert.equal(await other.log.exited("shell"), 2);
   assert.match(other.log.output("shell"), /got it/);
   await assert.rejects(other.call("attach", { processHandle: "shell", afterSequence: 0 }), unavailable);
-  const { output } = await one.call<ProcessSnapshot>("attach", { processHandle: "shell", afterSequence: 0 });
+  const { output, context } = await one.call<ProcessSnapshot>("attach", { processHandle: "shell", afterSequence: 0 });
+  // Only the owner itself may say where a program starts, beside the spawn's own parameters.
+  assert.equal(context.cwd, homedir());
   assert.equal(output.map(textOf).join(""), other.log.output("shell"));
   while (reservations().length > 0) await setTimeout(1);
 });
@@ -121,19 +125,33 @@ test("typed text keeps its order while identities are prepared", async (t) => {
   assert.equal(typed, `ready\n${lines.join("")}`.replaceAll("\n", "\r\n"));
 });
 
-test("a spawn that is refused, or whose peer is gone, leaves no reservation", async (t) => {
+test("a spawn that is refused leaves no reservation", async (t) => {
   const { peer, reservations } = await startOwner(t);
   const one = peer();
   await assert.rejects(one.run("one", "true", { env: null }), unavailable);
   assert.deepEqual(reservations(), []);
   await assert.rejects(one.run("one", "true", { launch: {} }), unavailable);
+});
+
+test("a terminal whose peer is gone doesn't start, and leaves no reservation", async (t) => {
+  const [asked, gone] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
+  const prepare = async (method: string, _params: unknown, identity: ProcessIdentity) => {
+    if (method === "process/spawn") asked.resolve();
+    await gone.promise;
+    return identity;
+  };
+  let leaves = false;
+  // The owner is idle once it has heard that its only peer is gone.
+  const onIdle = () => leaves && gone.resolve();
+  const { peer, journal, reservations } = await startOwner(t, { prepare, onIdle, idleMs: 1 });
   const going = peer();
-  await going.answer;
-  going.run("two", "true").catch(() => {});
-  await new Promise((resolve) => going.socket.write("", resolve));
+  going.run("one", "true").catch(() => {});
+  await asked.promise;
+  leaves = true;
   await going.close();
-  while (reservations().length > 0) await setTimeout(1);
-  assert.deepEqual(await one.call("list"), { processes: [] });
+  await gone.promise;
+  while (!existsSync(journal) || reservations().length > 0) await setTimeout(1);
+  assert.deepEqual(await peer().call("list"), { processes: [] });
 });
 
 test("the server's lifecycle counts terminals that run elsewhere", async (t) => {

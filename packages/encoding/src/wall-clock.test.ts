@@ -3,14 +3,14 @@ import { test } from "node:test";
 import { localMinute } from "./wall-clock.ts";
 
 test("the minute of an instant is what the wall clock and the calendar show", () => {
-  const at = Date.UTC(2026, 2, 5, 7, 4, 59);
-  assert.deepEqual(localMinute(at, "UTC"), { key: "2026-03-05T07:04", fields: [4, 7, 5, 3, 4] });
+  const at = Date.UTC(2024, 2, 5, 7, 4, 59);
+  assert.deepEqual(localMinute(at, "UTC"), { key: "2024-03-05T07:04", fields: [4, 7, 5, 3, 2] });
   for (const [zone, key] of [
-    ["Asia/Kolkata", "2026-03-05T12:34"],
-    ["Asia/Kathmandu", "2026-03-05T12:49"],
-    ["America/St_Johns", "2026-03-05T03:34"],
-    ["Pacific/Kiritimati", "2026-03-05T21:04"],
-    ["Pacific/Marquesas", "2026-03-04T21:34"],
+    ["Asia/Kolkata", "2024-03-05T12:34"],
+    ["Asia/Kathmandu", "2024-03-05T12:49"],
+    ["America/St_Johns", "2024-03-05T03:34"],
+    ["Pacific/Kiritimati", "2024-03-05T21:04"],
+    ["Pacific/Marquesas", "2024-03-04T21:34"],
   ] as const) {
     assert.equal(localMinute(at, zone).key, key, zone);
   }
@@ -18,8 +18,9 @@ test("the minute of an instant is what the wall clock and the calendar show", ()
 });
 
 /**
- * When clocks are put forward and back by present law: the month, which Sunday of it (the last is -1), and the minute
- * of that day in UTC, which may lie on the day before. Offsets are in minutes.
+ * When clocks were put forward and back from 2012 to 2024: the month, which Sunday of it (the last is -1), and the
+ * minute of that day in UTC, which may lie on the day before. Offsets are in minutes. Of later years each release of
+ * Node.js may know something else, since laws change.
  */
 const DAYLIGHT_SAVING = [
   { zone: "America/New_York", standard: -300, saved: 60, forward: [3, 2, 7 * 60], back: [11, 1, 6 * 60] },
@@ -33,8 +34,8 @@ const DAYLIGHT_SAVING = [
 const MINUTE = 60_000;
 
 for (const { zone, standard, saved, forward, back } of DAYLIGHT_SAVING) {
-  test(`the clocks of ${zone} are right around every change for forty years`, () => {
-    for (let year = 2026; year < 2066; year += 1) {
+  test(`the clocks of ${zone} are right around every change of thirteen years`, () => {
+    for (let year = 2012; year <= 2024; year += 1) {
       const [onwards, backwards] = [instantOf(year, forward), instantOf(year, back)];
       assertOffset(onwards - MINUTE, standard);
       assertOffset(onwards, standard + saved);

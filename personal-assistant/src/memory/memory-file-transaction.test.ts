@@ -233,7 +233,7 @@ for (const [what, change, message] of [
   ["for another owner", { owner: "bob" }, "Invalid memory recovery journal"],
   ["for too many files", { changes: Array(10_001).fill(0) }, "Invalid memory recovery journal"],
   ["for the owner's claim", { changes: [{ path: "memory/.owner.json", before: "", after: "" }] }, /recovery file$/],
-  ["for a file elsewhere", { changes: [{ path: "memory/log/../../x.md", before: "", after: "" }] }, /^Unsafe/],
+  ["for a file elsewhere", { changes: [{ path: "memory/log/../../x.md" }] }, "Unsafe memory path"],
   ["without a text", { changes: [{ path: PROFILE, before: "" }] }, "Invalid memory recovery file"],
 ] as const) {
   test(`a journal ${what} is not followed`, (context) => {

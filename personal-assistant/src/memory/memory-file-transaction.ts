@@ -137,10 +137,10 @@ export class MemoryFileTransaction extends RootLock {
 
   #requireChange(change: unknown): void {
     const { path, before, after } = isRecord(change) ? change : {};
-    const areTexts = [before, after].every((text) => text === null || typeof text === "string");
-    if (typeof path !== "string" || !areTexts) throw invalidFile();
+    if (typeof path !== "string") throw invalidFile();
     this.#store.safe(path);
-    if (!this.#isMemoryPath(path)) throw invalidFile();
+    const areTexts = [before, after].every((text) => text === null || typeof text === "string");
+    if (!areTexts || !this.#isMemoryPath(path)) throw invalidFile();
   }
 
   /** Whether a file belongs to what assistants remember, and not to those who may remember it. */

@@ -34,6 +34,16 @@ export function memoryKey(value: unknown, scope: MemoryScope = "user", projectId
   throw new Error("Memory scope must be agent, user or project");
 }
 
+/** Whether a key is whole, and belongs to this shard. */
+export function isWholeKey(key: string, scope: MemoryScope, projectId: string | null): boolean {
+  try {
+    return memoryKey(key, scope, projectId) === key;
+  } catch {
+    // It belongs to another shard, or could never be a key.
+    return false;
+  }
+}
+
 function agentKey(key: string): string {
   if (startsWithAny(key, ["@project/", "@shared/"])) throw new Error("Memory key belongs to another shard");
   return key.startsWith("@agent/") ? key : `@agent/${requireText(key, "agent memory key", 152)}`;

@@ -1,6 +1,6 @@
 import { randomUUID } from "@quillmoor/encoding/digests";
 import { isRecord, isText } from "@quillmoor/encoding/value-rules";
-import { jsonText, type MemoryFiles } from "./memory-files.ts";
+import { jsonText, type MemoryFiles, parseMetadata } from "./memory-files.ts";
 import { memoryProjectId, memoryProjectSlug, projectGrantBinding, projectGrantId } from "./memory-keys.ts";
 import type { ProjectIdentity, ProjectMembership } from "./memory-rows.ts";
 
@@ -22,7 +22,8 @@ export function readMembership(files: MemoryFiles): ProjectMembership {
   if (!Array.isArray(projects) || projects.length > MAX_JOINED || !isRecord(grants)) {
     throw new Error("Invalid memory project membership");
   }
-  for (const slug of projects.map(memoryProjectSlug)) {
+  for (const project of projects) {
+    const slug = memoryProjectSlug(project);
     // Own members only: "constructor" is a slug like any other.
     if (!Object.hasOwn(grants, slug) || typeof grants[slug] !== "string") {
       throw new Error("Invalid memory project grant");
@@ -32,8 +33,10 @@ export function readMembership(files: MemoryFiles): ProjectMembership {
 }
 
 export function readProject(files: MemoryFiles, projectId: string): ProjectIdentity | null {
-  const found = files.json(projectIdentityPath(memoryProjectId(projectId)));
-  if (found === null) return null;
+  const path = projectIdentityPath(memoryProjectId(projectId));
+  const text = files.read(path);
+  if (text === null) return null;
+  const found = parseMetadata(path, text);
   const { slug, id, name } = isRecord(found) ? found : {};
   if (slug !== projectId || typeof id !== "string" || typeof name !== "string") {
     throw new Error("Invalid memory project identity");

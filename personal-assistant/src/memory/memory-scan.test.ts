@@ -61,18 +61,24 @@ const record = {
   updatedAt: 5,
 };
 const records = (change: object) => JSON.stringify({ records: [{ ...record, ...change }] });
+const told = { contentId: "b0b78b71840803ed", deleted: false };
 const INVALID = "Invalid memory record metadata";
+const ESCAPES = "Memory metadata key escapes its shard";
 for (const [what, name, text, message] of [
   ["a record without its content", "records.json", records({ contentId: undefined }), INVALID],
   ["a record of an unknown kind", "records.json", records({ kind: "constructor" }), INVALID],
   ["a record with too much evidence", "records.json", records({ evidenceIds: Array(33).fill("m") }), INVALID],
-  ["a record of another shard", "records.json", records({ key: "tea" }), "Invalid memory record key"],
+  ["no list of records", "records.json", "null", INVALID],
+  ["a record without its shard", "records.json", records({ key: "tea" }), "Invalid memory record key"],
+  ["a record of another shard", "records.json", records({ key: "@shared/bot/tea" }), "Invalid memory record key"],
+  ["a fact of another shard", "records.json", records({ ...told, key: "@project/p/tea" }), ESCAPES],
   ["broken records", "records.json", "{", "Malformed memory metadata: memory/.dreaming/records.json"],
   ["a tombstone for no fact", "tombstones/x.deleted", "", "Invalid memory tombstone"],
   ["a refresh time that is none", "next-refresh-at", "abc", "Invalid temporal refresh marker"],
 ] as const) {
   test(`a memory with ${what} is not read`, (context) => {
     const assistant = new TestAssistant(context);
+    assistant.write("memory/profile.md", "- (2026-03-05) Likes tea");
     assistant.write(`memory/.dreaming/${name}`, text);
     assert.throws(() => assistant.facts(), { message });
   });

@@ -6,9 +6,11 @@ import { syncBuiltinESMExports } from "node:module";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
+import { setImmediate } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { createPrivateFile } from "@quillmoor/private-files/private-files";
 import { takeExclusiveFile } from "@quillmoor/sqlite-node/exclusive-file";
+import { processStat } from "@quillmoor/sqlite-node/process-stat";
 import { RootLock } from "./root-lock.ts";
 
 const BUSY = { message: "Memory root is busy", code: "MEMORY_BUSY" };
@@ -95,7 +97,9 @@ test("a lock is taken from a killed process that nobody has buried yet", linuxOn
   const parent = spawn("sh", ["-c", "true & echo $!; exec sleep 60"], { stdio: ["ignore", "pipe", "ignore"] });
   context.after(() => parent.kill("SIGKILL"));
   const [pid] = await once(parent.stdout, "data");
-  // The shell has become "sleep", which never looks after its children.
+  // The shell becomes "sleep", which never looks after its children.
+  const hasEnded = () => ["Z", undefined].includes(processStat(Number(pid))?.state);
+  while (!hasEnded()) await setImmediate();
   writeLock(root, ownedBy(Number(pid)));
   new RootLock(root).acquire();
 });

@@ -18,9 +18,9 @@ export class ScanReader {
     return this.keep(path, this.files.read(path));
   }
 
-  json(path: string): unknown {
+  json(path: string, fallback: unknown = null): unknown {
     const text = this.read(path);
-    return text === null ? null : parseMetadata(path, text);
+    return text === null ? fallback : parseMetadata(path, text);
   }
 
   keep(path: string, text: string | null): string | null {

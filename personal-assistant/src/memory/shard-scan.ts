@@ -3,7 +3,7 @@ import { digest } from "../values.ts";
 import { shardDocuments } from "./document-path.ts";
 import { markerFolder, markerName, recordsPath, refreshPath, tombstoneFolder } from "./dreaming-paths.ts";
 import { day, type FactLine, midnight, parseFactLine } from "./fact-line.ts";
-import { memoryKey } from "./memory-keys.ts";
+import { isWholeKey, memoryKey } from "./memory-keys.ts";
 import {
   MEMORY_KINDS,
   type MemoryFactRow,
@@ -89,7 +89,7 @@ function readFacts(reader: ScanReader, shard: Shard, records: readonly MemoryRec
 
 function factKey({ scope, projectId }: Shard, { contentId }: FactLine, record: MemoryRecord | undefined): string {
   if (record === undefined) return memoryKey(`fact_${contentId}`, scope, projectId);
-  if (memoryKey(record.key, scope, projectId) !== record.key) throw new Error("Memory metadata key escapes its shard");
+  if (!isWholeKey(record.key, scope, projectId)) throw new Error("Memory metadata key escapes its shard");
   return record.key;
 }
 
@@ -119,8 +119,7 @@ function markerReader(reader: ScanReader, folder: string): (contentId: string) =
 // Records
 
 function readRecords(reader: ScanReader, shard: Shard): readonly MemoryRecord[] {
-  const found = reader.json(recordsPath(shard.directory));
-  if (found === null) return [];
+  const found = reader.json(recordsPath(shard.directory), { records: [] });
   const records = isRecord(found) ? found.records : undefined;
   if (!Array.isArray(records) || records.length > MAX_RECORDS || !records.every(isMemoryRecord)) {
     throw new Error("Invalid memory record metadata");
@@ -164,7 +163,7 @@ function contentKey(contentId: string, kind: MemoryKind): string {
 function deletedRow(shard: Shard, record: MemoryRecord): MemoryFactRow {
   const { key, revision, input_id, deleted, kind, updatedAt, contentId, origin, evidenceIds } = record;
   const { scope, projectId, agentId, agentName } = shard;
-  if (memoryKey(key, scope, projectId) !== key) throw new Error("Invalid memory record key");
+  if (!isWholeKey(key, scope, projectId)) throw new Error("Invalid memory record key");
   return {
     key,
     value: "",

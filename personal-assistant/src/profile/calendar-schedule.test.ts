@@ -43,18 +43,19 @@ test("a schedule comes up strictly after the time that is asked about", () => {
   });
 });
 
+// In a year that has passed, since laws may yet change when clocks do.
 const berlin = { kind: "calendar", timeZone: "Europe/Berlin", weekdays: [0], hours: [2], minutes: [30] };
 
 test("a minute that clocks show twice counts once", () => {
-  const first = at("2026-10-25T00:30");
+  const first = at("2025-10-26T00:30");
   assert.equal(CalendarSchedule.next(berlin, first - 1), first);
-  assert.equal(CalendarSchedule.next(berlin, first), at("2026-10-25T01:30"));
-  assert.equal(CalendarSchedule.next(berlin, first, first), at("2026-11-01T01:30"));
+  assert.equal(CalendarSchedule.next(berlin, first), at("2025-10-26T01:30"));
+  assert.equal(CalendarSchedule.next(berlin, first, first), at("2025-11-02T01:30"));
 });
 
 test("a minute that clocks skip never comes, and the next one only within eight days", () => {
-  assert.equal(CalendarSchedule.next(berlin, at("2026-03-28T12:00")), at("2026-04-05T00:30"));
-  assert.throws(() => CalendarSchedule.next(berlin, at("2026-03-27T12:00")), {
+  assert.equal(CalendarSchedule.next(berlin, at("2025-03-29T12:00")), at("2025-04-06T00:30"));
+  assert.throws(() => CalendarSchedule.next(berlin, at("2025-03-28T12:00")), {
     message: "Calendar has no occurrence within eight days",
   });
 });

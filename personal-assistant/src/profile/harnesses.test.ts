@@ -49,6 +49,7 @@ for (const [config, message] of [
   [{ ...CODEX, managed: false }, "Invalid managed model reference"],
   [{ ...CODEX, providerId: "vendor" }, "Invalid managed model reference"],
   [{ ...CODEX, baseUrl: undefined }, /Invalid URL/],
+  [{ ...CODEX, baseUrl: [CODEX.baseUrl] }, /Invalid URL/],
   [{ ...REMOTE, baseUrl: "http://models.example/v1" }, UNSAFE_URL],
   [{ ...REMOTE, baseUrl: "https://ann:x@models.example/v1" }, UNSAFE_URL],
   [{ ...REMOTE, baseUrl: "https://models.example/v1?key=x" }, UNSAFE_URL],

@@ -84,7 +84,7 @@ function requireManagedModel({ providerId, baseUrl, credentialFile }: Record<str
 }
 
 function requireOwnEndpoint({ baseUrl, credentialFile }: Record<string, unknown>): void {
-  const url = new URL(String(baseUrl));
+  const url = new URL(typeof baseUrl === "string" ? baseUrl : "");
   const isLoopback = LOOPBACK_HOSTS.includes(url.hostname);
   const isEncrypted = url.protocol === "https:" || (url.protocol === "http:" && isLoopback);
   if (!isEncrypted || url.username || url.password || url.search || url.hash) {

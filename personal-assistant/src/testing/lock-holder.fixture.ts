@@ -5,8 +5,10 @@ import { RootLock } from "../memory/root-lock.ts";
 
 const [root, witness] = process.argv.slice(2) as [string, string];
 const lock = new RootLock(root);
+// Nobody would end it after its test.
+const parent = process.ppid;
 
-for (let isFirst = true; ; ) {
+for (let isFirst = true; process.ppid === parent; ) {
   try {
     lock.acquire();
   } catch (error) {

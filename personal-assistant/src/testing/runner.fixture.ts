@@ -23,6 +23,8 @@ fs.renameSync = (from, to) => {
 };
 syncBuiltinESMExports();
 
+// Nobody would end it after its test.
+const parent = process.ppid;
 const moved = { profile: "log", log: "profile" } as const;
 const runner = new TestRunner(loadProfile(directory), {
   markCommit: () => dieAt("with the journal"),
@@ -30,7 +32,7 @@ const runner = new TestRunner(loadProfile(directory), {
   forgetCommit: () => dieAt("without the journal"),
 });
 
-for (let turn = 1; ; turn += 1) {
+for (let turn = 1; process.ppid === parent; turn += 1) {
   const name = `${process.pid}-${turn}`;
   runner.write((rows) => {
     const known = rows.filter(({ deleted }) => !deleted);

@@ -55,18 +55,19 @@ test("a presenter that hides a call still claims it", () => {
   assert.deepEqual(registry.claim(stranger, "running"), { claimed: false, presentation: null });
 });
 
-test("views hear of each change once, even when they leave as they hear of it", () => {
+test("views hear of each change once, even when they leave and others come as they hear of it", () => {
   const { register, subscribe, getSnapshot } = boundRegistry();
   const heard: string[] = [];
   const leave = subscribe(() => {
     heard.push(`one ${getSnapshot()}`);
     leave();
+    subscribe(() => heard.push(`three ${getSnapshot()}`));
   });
   subscribe(() => heard.push(`two ${getSnapshot()}`));
   const remove = register(new Presenter("any", 1));
   remove();
   remove();
-  assert.deepEqual(heard, ["one 1", "two 1", "two 2"]);
+  assert.deepEqual(heard, ["one 1", "two 1", "two 2", "three 2"]);
 });
 
 function boundRegistry() {

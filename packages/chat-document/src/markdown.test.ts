@@ -63,6 +63,7 @@ function embed(members: object): string {
 for (const [text, expected] of [
   ["$$\nx^2\n$$ \t\n", "display math(x^2)"],
   ["So\n\\[ x \\]\nholds", "text(So) display math(x) text(holds)"],
+  ["$$ [1,\n2]\n$$", "display math([1,\n2])"],
   ["$$x$$ holds", "text($$x$$ holds)"],
   ["x $$y$$ z", "text(x $$y$$ z)"],
   ["令$$x=1$$", "text(令$$x=1$$)"],
@@ -77,6 +78,7 @@ for (const [text, expected] of [
   ['Answer: {"a": 1}', 'text(Answer: {"a": 1})'],
   ['{\n"a": 1\n} );', 'text({) br() text("a": 1) br() text(} );)'],
   ["{\na: 1\n}", "text({) br() text(a: 1) br() text(})"],
+  ["See\n{a:\n[1,\n2]}", "text(See) br() text({a:) br() text([1,) br() text(2]})"],
   ['x = {\n"a": 1\n}', 'text(x = {) br() text("a": 1) br() text(})'],
   ["It is\n[1,\n2]\n\n`x`", "text(It is) br() text([1,) br() text(2]) codespan(x)"],
 

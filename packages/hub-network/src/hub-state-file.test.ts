@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, readFileSync, rmSync, statSync, truncateSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync, statSync, truncateSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, test } from "node:test";
@@ -46,6 +46,8 @@ test("a hub is made once, and keeps what was saved", async () => {
 
   const second = await openWorker(path);
   assert.deepEqual(second.ready.state, { ...state, revision: 1, later: "kept" });
+  writeFileSync(path, JSON.stringify(initialState()));
+  await assert.rejects(second.owner.call.save(state), { message: "Hub state belongs to another Hub identity" });
   rmSync(path);
   await assert.rejects(second.owner.call.save(state), { message: "Hub state disappeared" });
   await second.owner.close();
@@ -64,7 +66,9 @@ test("a state that couldn't be read again isn't saved", async () => {
 test("closing waits for the saves that have begun, and lets no other begin", async () => {
   const path = newPath();
   const file = await HubStateFile.open(path);
-  const save = file.save({ ...file.state, revision: 7 });
+  const state = { ...file.state, revision: 7 };
+  const save = file.save(state);
+  state.revision = 8;
   const closes = [file.close(), file.close()];
   await assert.rejects(file.save(file.state), { message: "Hub store is closed" });
   await assert.rejects(HubStateFile.open(path), { code: "ELOCKED" });

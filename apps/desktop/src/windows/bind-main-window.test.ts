@@ -35,11 +35,17 @@ async function openProfile(context: TestContext) {
     await window.page.load("data:text/html,<title>Main</title>");
     return window;
   };
-  return { open, frame: () => readStoredMainWindowFrame(productStorage) };
+  return {
+    open,
+    frame: () => readStoredMainWindowFrame(productStorage),
+    store: (frame: object) => productStorage.write("main-window-frame", JSON.stringify(frame)),
+  };
 }
 
 const xdotool = (...words: string[]) =>
   execFileSync("xdotool", ["search", "--onlyvisible", "--sync", "--name", "^Main$", ...words], { encoding: "utf8" });
+
+const hasItsSize = () => xdotool("getwindowgeometry").includes("700x650") || undefined;
 
 function close(window: AppWindow): Promise<void> {
   const closed = new Promise<void>((resolve) => window.on("closed", resolve));
@@ -50,7 +56,7 @@ function close(window: AppWindow): Promise<void> {
 test("a real window comes back where the person left it, also maximised", {
   skip: missingForWindows() ?? false,
 }, async (context) => {
-  const { open, frame } = await openProfile(context);
+  const { open, frame, store } = await openProfile(context);
   const first = await open();
   xdotool("windowsize", "700", "650", "windowmove", "150", "90");
   const place = { x: 150, y: 90, width: 700, height: 650 };
@@ -58,7 +64,7 @@ test("a real window comes back where the person left it, also maximised", {
   await close(first);
 
   const second = await open();
-  await until("window in its size", () => xdotool("getwindowgeometry").includes("700x650") || undefined);
+  await until("window in its size", hasItsSize);
   second.maximize();
   await until("stored state", () => frame()?.maximized || undefined);
   second.hide();
@@ -71,4 +77,10 @@ test("a real window comes back where the person left it, also maximised", {
   const third = await open();
   await until("maximised window", () => third.maximized || undefined);
   assert.deepEqual(third.normalBounds(), place);
+  await close(third);
+
+  // The engine has its own memory of how the last window was.
+  store({ ...place, maximized: false });
+  await open();
+  await until("window in its size", hasItsSize);
 });

@@ -79,7 +79,14 @@ export class Engine {
     const [open] = this.#pages.values();
     if (open === undefined) this.#spare ??= await this.#create();
     const session = this.#spare ?? open!.session;
-    return (await session.send("Emulation.getScreenInfos")).screenInfos;
+    try {
+      return (await session.send("Emulation.getScreenInfos")).screenInfos;
+    } catch (error) {
+      if (!session.ended || this.browser.ended) throw error;
+      // It was closing. Another page is asked, or a new one.
+      if (this.#spare === session) this.#spare = null;
+      return this.screens();
+    }
   }
 
   async #create(): Promise<Session> {

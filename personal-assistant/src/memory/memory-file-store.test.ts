@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { spawnSync } from "node:child_process";
-import fs, {
+import {
   existsSync,
   mkdirSync,
   mkdtempSync,
@@ -12,11 +12,11 @@ import fs, {
   truncateSync,
   writeFileSync,
 } from "node:fs";
-import { syncBuiltinESMExports } from "node:module";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { loadProfile } from "../profile/profile.ts";
+import { replaceFs } from "../testing/replaced-fs.ts";
 import { TestAssistant } from "../testing/test-assistant.ts";
 import { MemoryFileStore } from "./memory-file-store.ts";
 
@@ -77,19 +77,13 @@ test("a folder that becomes a link while a file is opened gives nothing away", (
   const store = assistant.openStore();
   assistant.write("memory/log/2026-03.md", "mine");
   assistant.write("elsewhere/2026-03.md", "somebody's");
-  const open = fs.openSync;
-  const mock = context.mock.method(fs, "openSync", (...args: Parameters<typeof fs.openSync>) => {
+  replaceFs(context, "openSync", (open) => (...args) => {
     renameSync(store.safe("memory/log"), join(store.root, "aside"));
     renameSync(join(store.root, "elsewhere"), join(store.root, "memory/log"));
     const handle = open(...args);
     renameSync(join(store.root, "memory/log"), join(store.root, "elsewhere"));
     renameSync(join(store.root, "aside"), join(store.root, "memory/log"));
     return handle;
-  });
-  syncBuiltinESMExports();
-  context.after(() => {
-    mock.mock.restore();
-    syncBuiltinESMExports();
   });
   assert.throws(() => store.read("memory/log/2026-03.md"), { message: "Memory file path changed" });
 });
@@ -140,6 +134,22 @@ test("a write leaves the old file or the new one, and nothing beside it", (conte
   assert.deepEqual(readdirSync(store.safe("memory/a/b")), ["empty", "folder"]);
 });
 
+test("a folder that becomes a link while it is made gets no file", (context) => {
+  const store = new TestAssistant(context).openStore();
+  mkdirSync(join(store.root, "elsewhere"));
+  replaceFs(context, "mkdirSync", (make) => {
+    const makeAndReplace = (path: string, options: object) => {
+      const made = make(path, options);
+      rmSync(path, { recursive: true });
+      symlinkSync(join(store.root, "elsewhere"), path);
+      return made;
+    };
+    return makeAndReplace as typeof make;
+  });
+  assert.throws(() => store.atomic("memory/log/2026-03.md", "text"), { message: "Memory symlinks are forbidden" });
+  assert.deepEqual(readdirSync(join(store.root, "elsewhere")), []);
+});
+
 test("a memory belongs to its first owner, and a bot's to that bot alone", (context) => {
   const assistant = new TestAssistant(context);
   assert.equal(assistant.read("memory/.owner.json"), '{"owner":"[\\"human\\",\\"ann\\"]","schema":1}\n');
@@ -173,17 +183,11 @@ test("a memory belongs to its first owner, and a bot's to that bot alone", (cont
 test("of two that claim a memory at once, the second goes by what the first wrote", (context) => {
   const root = newFolder(context);
   const store = openClassic(context, root);
-  const link = fs.linkSync;
-  const mock = context.mock.method(fs, "linkSync", (from: string, to: string) => {
+  replaceFs(context, "linkSync", (link) => (from, to) => {
     // The other one was a moment faster each time, and has joined a project since.
-    if (to.endsWith("projects.json")) writeFileSync(to, '{"grants":{"p":"g"},"projects":["p"]}\n');
+    if (String(to).endsWith("projects.json")) writeFileSync(to, '{"grants":{"p":"g"},"projects":["p"]}\n');
     else writeFileSync(to, readFileSync(from));
     link(from, to);
-  });
-  syncBuiltinESMExports();
-  context.after(() => {
-    mock.mock.restore();
-    syncBuiltinESMExports();
   });
   store.initialize();
   assert.deepEqual(store.membership(), { grants: { p: "g" }, projects: ["p"] });

@@ -2,14 +2,14 @@ import assert from "node:assert/strict";
 import { spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
 import fs, { existsSync, readdirSync } from "node:fs";
-import { syncBuiltinESMExports } from "node:module";
 import { join, relative } from "node:path";
 import { type TestContext, test } from "node:test";
 import { fileURLToPath } from "node:url";
 import { loadProfile } from "../profile/profile.ts";
+import { replaceFs } from "../testing/replaced-fs.ts";
 import { TestAssistant } from "../testing/test-assistant.ts";
 import { newFact, TestRunner } from "../testing/test-runner.ts";
-import type { CommitMarks } from "./memory-file-transaction.ts";
+import { type CommitMarks, MemoryFileTransaction } from "./memory-file-transaction.ts";
 import type { MemoryFactChange, MemoryFactRow } from "./memory-rows.ts";
 
 const PROFILE = "memory/profile.md";
@@ -81,21 +81,6 @@ test("writers that are killed at any moment leave files and database in agreemen
 });
 
 // Refusals and failures
-
-/** Puts another function in the place of one of `node:fs`, for everybody, until the test ends. */
-function replaceFs<Name extends "renameSync" | "unlinkSync" | "fsyncSync" | "openSync">(
-  test: TestContext,
-  name: Name,
-  make: (original: (typeof fs)[Name]) => (typeof fs)[Name],
-): void {
-  const original = fs[name];
-  fs[name] = make(original);
-  syncBuiltinESMExports();
-  test.after(() => {
-    fs[name] = original;
-    syncBuiltinESMExports();
-  });
-}
 
 test("a power cut finds the journal before the mark, and gone before the mark is", (context) => {
   const steps: string[] = [];
@@ -292,3 +277,19 @@ test("a write whose journal would get too large to be read again changes nothing
   assert.throws(() => runner.write(() => tooMuch), { message: "Invalid memory recovery journal" });
   assert.ok(!isPending(assistant) && assistant.read("memory/log/2026-01.md") === text);
 });
+
+for (const [what, names] of [
+  ["too many files", Array.from({ length: 10_001 }, (_, index) => `memory/.dreaming/${index}`)],
+  ["who owns the memory", ["memory/.owner.json"]],
+] as const) {
+  test(`a write that changes ${what} is refused, since nobody could undo it after a crash`, (context) => {
+    const { assistant, runner } = openRunner(context);
+    const store = assistant.openStore();
+    for (const name of names) store.stage(name, "new");
+    const marks = { committed: () => false, markCommit() {}, forgetCommit() {} };
+    const transaction = new MemoryFileTransaction(store, marks);
+    assert.throws(() => transaction.prepare(), { message: "Invalid memory recovery journal" });
+    transaction.rollback();
+    assertAgreement(assistant, runner);
+  });
+}

@@ -172,8 +172,8 @@ export class MemoryFileTransaction extends RootLock {
   #writeJournal(journal: MemoryRecoveryJournal): void {
     // Canonical without sorting, since its members are written down in their order. It may be as large as the memory.
     const text = `${JSON.stringify(journal)}\n`;
-    if (journal.changes.length > MAX_CHANGES || Buffer.byteLength(text) > MAX_JOURNAL_BYTES) throw invalidJournal();
-    if (!journal.changes.every(({ path }) => this.#isMemoryPath(path))) throw invalidFile();
+    const isBounded = journal.changes.length <= MAX_CHANGES && Buffer.byteLength(text) <= MAX_JOURNAL_BYTES;
+    if (!isBounded || !journal.changes.every(({ path }) => this.#isMemoryPath(path))) throw invalidJournal();
     this.#store.atomic(JOURNAL_PATH, text);
   }
 

@@ -1,8 +1,17 @@
 import assert from "node:assert/strict";
 import { spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
-import fs, { existsSync, mkdirSync, mkdtempSync, readdirSync, rmSync, utimesSync, writeFileSync } from "node:fs";
-import { syncBuiltinESMExports } from "node:module";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
@@ -11,6 +20,7 @@ import { fileURLToPath } from "node:url";
 import { createPrivateFile } from "@quillmoor/private-files/private-files";
 import { takeExclusiveFile } from "@quillmoor/sqlite-node/exclusive-file";
 import { processStat } from "@quillmoor/sqlite-node/process-stat";
+import { replaceFs } from "../testing/replaced-fs.ts";
 import { RootLock } from "./root-lock.ts";
 
 const BUSY = { message: "Memory root is busy", code: "MEMORY_BUSY" };
@@ -118,6 +128,36 @@ for (const [what, owner, since, message] of [
   });
 }
 
+test("a holder who lets go at the last moment has not left a broken lock", (context) => {
+  const root = newRoot(context);
+  writeLock(root, "");
+  context.mock.method(Atomics, "wait", () => rmSync(join(root, ".write-lock"), { recursive: true }));
+  let now = 0;
+  context.mock.method(performance, "now", () => {
+    now += 250;
+    return now;
+  });
+  new RootLock(root).acquire();
+});
+
+test("a lock bears the time of this machine, by whatever clock its folder goes", (context) => {
+  const lock = new RootLock(newRoot(context));
+  const now = Date.now() - 3_600_000;
+  context.mock.timers.enable({ apis: ["Date"], now });
+  lock.acquire();
+  assert.equal(statSync(join(lock.lock, "owner.json")).mtimeMs, now);
+});
+
+test("a dead holder's lock is not taken by way of a link to another place", (context) => {
+  const root = newRoot(context);
+  writeLock(root, ownedBy(deadProcess()));
+  symlinkSync("elsewhere", join(root, ".write-lock-breaker"));
+  assert.throws(() => new RootLock(root).acquire(), {
+    message: "The breaker of the memory lock is no regular file",
+  });
+  assert.ok(!existsSync(join(root, "elsewhere")));
+});
+
 test("only one waiter at a time takes a dead holder's lock away", (context) => {
   const root = newRoot(context);
   writeLock(root, ownedBy(deadProcess()));
@@ -132,18 +172,17 @@ test("only one waiter at a time takes a dead holder's lock away", (context) => {
 test("a waiter leaves the lock of one who was faster to take it from a dead holder", (context) => {
   const root = newRoot(context);
   writeLock(root, ownedBy(deadProcess()));
-  const look = fs.lstatSync;
-  const mock = context.mock.method(fs, "lstatSync", (path: string, options: object) => {
-    if (path.endsWith("-breaker") && mock.mock.callCount() === 0) {
-      rmSync(join(root, ".write-lock"), { recursive: true });
-      writeLock(root, ownedBy(process.ppid));
-    }
-    return look(path, options);
-  });
-  syncBuiltinESMExports();
-  context.after(() => {
-    mock.mock.restore();
-    syncBuiltinESMExports();
+  replaceFs(context, "lstatSync", (look) => {
+    let isFirst = true;
+    const lookLater = (path: string, options: object) => {
+      if (path.endsWith("-breaker") && isFirst) {
+        isFirst = false;
+        rmSync(join(root, ".write-lock"), { recursive: true });
+        writeLock(root, ownedBy(process.ppid));
+      }
+      return look(path, options);
+    };
+    return lookLater as typeof look;
   });
   assert.throws(() => new RootLock(root).acquire(), BUSY);
 });

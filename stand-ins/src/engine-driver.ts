@@ -8,10 +8,10 @@ import { readFileIfPresent } from "@quillmoor/private-files/private-files";
 // person's. The product has no door for it. The engine that the desktop finds on PATH opens one.
 
 /** How long something may take to appear. */
-const PATIENCE_MS = 30_000;
+const PATIENCE_MS = 60_000;
 const LOOK_MS = 30;
 /** A document that goes away takes its answers with it. */
-const ANSWER_MS = 5000;
+const ANSWER_MS = 10_000;
 
 /** What the system would open or ask outside the engine, which writes it down instead. */
 const STUBS = ["xdg-open", "zenity"];

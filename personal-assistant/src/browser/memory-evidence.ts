@@ -23,6 +23,7 @@ export function readEvidence(store: MemoryFileStore, ids: readonly string[]): Me
   // SQLite would wait for a writer at a pipe.
   if (!found.isFile()) throw new MemoryBrowserError("storage");
   return withReadOnlyDatabase(path, (database) => {
+    refuseViews(database);
     requireOwnDatabase(database, store);
     const find = database.prepare(`
       SELECT message.id, message.text, message.at
@@ -30,6 +31,14 @@ export function readEvidence(store: MemoryFileStore, ids: readonly string[]): Me
       WHERE message.id = ? AND message.role = 'user' AND conversation.assistant_id = ?`);
     return ids.map((id) => sourceOf(id, find.get(id, store.agentId) as unknown as Message | undefined));
   });
+}
+
+/** Agents can write here, and a view in the place of a table may never come to its end. */
+function refuseViews(database: DatabaseSync): void {
+  const view = database.prepare(`
+    SELECT name FROM sqlite_schema
+    WHERE type = 'view' AND name COLLATE NOCASE IN ('meta', 'conversation', 'conversation_message')`);
+  if (view.get() !== undefined) throw new MemoryBrowserError("storage");
 }
 
 function requireOwnDatabase(database: DatabaseSync, { agentId, owner }: MemoryFileStore): void {

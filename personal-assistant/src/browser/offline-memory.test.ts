@@ -134,6 +134,11 @@ test("a fact leads to the messages on which it rests", (context) => {
   refuse("entry_missing", { action: "sources", key: "none" });
   writeMessages(assistant, '["human","bob"]');
   refuse("storage", { action: "sources", ...request });
+  writeMessages(assistant);
+  const database = new DatabaseSync(join(assistant.profile, "assistant.sqlite"));
+  database.exec("ALTER TABLE meta RENAME TO own; CREATE VIEW Meta AS SELECT * FROM own");
+  database.close();
+  refuse("storage", { action: "sources", ...request });
   rmSync(join(assistant.profile, "assistant.sqlite"));
   spawnSync("mkfifo", [join(assistant.profile, "assistant.sqlite")]);
   refuse("storage", { action: "sources", ...request });

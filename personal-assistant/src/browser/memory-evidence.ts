@@ -1,4 +1,4 @@
-import { lstatSync } from "node:fs";
+import { existsSync, lstatSync } from "node:fs";
 import type { DatabaseSync } from "node:sqlite";
 import { isRecord } from "@quillmoor/encoding/value-rules";
 import { withReadOnlyDatabase } from "@quillmoor/sqlite-node/connection";
@@ -18,10 +18,8 @@ interface Message {
 export function readEvidence(store: MemoryFileStore, ids: readonly string[]): MemorySource[] {
   if (ids.length === 0) return [];
   const path = store.safe("assistant.sqlite");
-  const found = lstatSync(path, { throwIfNoEntry: false });
-  if (found === undefined) return ids.map((id) => ({ id, unavailable: true }));
-  // SQLite would wait for a writer at a pipe.
-  if (!found.isFile()) throw new MemoryBrowserError("storage");
+  if (!existsSync(path)) return ids.map((id) => ({ id, unavailable: true }));
+  refusePipes(path);
   return withReadOnlyDatabase(path, (database) => {
     refuseViews(database);
     requireOwnDatabase(database, store);
@@ -33,7 +31,17 @@ export function readEvidence(store: MemoryFileStore, ids: readonly string[]): Me
   });
 }
 
-/** Agents can write here, and a view in the place of a table may never come to its end. */
+// Agents can write here, and the memory is locked until the answer is there.
+
+/** SQLite would wait for a writer at a pipe in the place of the database or of its journals. */
+function refusePipes(path: string): void {
+  for (const suffix of ["", "-journal", "-wal", "-shm"]) {
+    const found = lstatSync(path + suffix, { throwIfNoEntry: false });
+    if (found && !found.isFile()) throw new MemoryBrowserError("storage");
+  }
+}
+
+/** A view in the place of a table may never come to its end. */
 function refuseViews(database: DatabaseSync): void {
   const view = database.prepare(`
     SELECT name FROM sqlite_schema

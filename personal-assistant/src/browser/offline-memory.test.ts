@@ -139,9 +139,13 @@ test("a fact leads to the messages on which it rests", (context) => {
   database.exec("ALTER TABLE meta RENAME TO own; CREATE VIEW Meta AS SELECT * FROM own");
   database.close();
   refuse("storage", { action: "sources", ...request });
-  rmSync(join(assistant.profile, "assistant.sqlite"));
-  spawnSync("mkfifo", [join(assistant.profile, "assistant.sqlite")]);
-  refuse("storage", { action: "sources", ...request });
+  for (const name of ["assistant.sqlite-journal", "assistant.sqlite"]) {
+    writeMessages(assistant);
+    rmSync(join(assistant.profile, name), { force: true });
+    spawnSync("mkfifo", [join(assistant.profile, name)]);
+    refuse("storage", { action: "sources", ...request });
+    rmSync(join(assistant.profile, name));
+  }
 });
 
 test("nobody changes anything here", (context) => {

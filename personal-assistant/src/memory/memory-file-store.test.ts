@@ -213,6 +213,10 @@ test("agents create, join and leave the projects of a shared memory", (context) 
     { slug: "constructor", name: "Builder", exists: true },
     { slug: "tea", name: " Tea\nhouse ", exists: true },
   ]);
+  store.stage("projects/tea-2/identity.json", "null");
+  assert.throws(() => store.stageProject("create", { slug: "tea-2", name: "Tea" }), {
+    message: "Invalid memory project identity",
+  });
   const { id } = store.project("tea")!;
   const [, { id: resource, binding }] = store.resources() as [unknown, { id: string; binding: string }];
   assert.deepEqual([resource, binding.length], ["memory.project/tea", 64]);

@@ -98,6 +98,7 @@ for (const [what, text] of [
   ["no page", embed({ path: "/a.html.sh" })],
   ["an unknown mode", embed({ path: "/a.html", mode: "inline" })],
   ["a title of 251 characters", embed({ path: "/a.html", title: "a".repeat(251) })],
+  ["an end that is far away", embed({ path: "/a.html", more: "a".repeat(16_384) })],
   ["text behind it", `${embed({ path: "/a.html" })} x`],
 ] as const) {
   test(`an embed with ${what} is text`, () => {

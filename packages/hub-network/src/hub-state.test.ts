@@ -1,10 +1,16 @@
 import assert from "node:assert/strict";
+import { generateKeyPairSync } from "node:crypto";
 import { test } from "node:test";
 import { authority, hubId, validHubId } from "./hub-identity.ts";
 import { initialState, parseHubState } from "./hub-state.ts";
 
 const state = initialState();
 const other = initialState();
+const otherKind = generateKeyPairSync("ec", {
+  namedCurve: "P-256",
+  privateKeyEncoding: { type: "pkcs8", format: "pem" },
+  publicKeyEncoding: { type: "spki", format: "pem" },
+});
 const peer = {
   id: "peer-1",
   hubId: hubId(other.publicKey),
@@ -51,9 +57,11 @@ for (const [message, what, members] of [
   ["Invalid Hub state", "another version", { schemaVersion: 2 }],
   ["Invalid Hub state", "another hub's public key", { publicKey: other.publicKey }],
   ["Invalid Hub state", "a private key that is no text", { privateKey: null }],
+  ["Invalid Hub state", "keys of another kind", otherKind],
   ["Invalid Hub state", "no endpoint", { endpoint: undefined }],
   ["Invalid Hub state", "a revision below 0", { revision: -1 }],
   ["Invalid Hub state size", "too many peers", { peers: Array(33).fill(peer) }],
+  ["Invalid Hub state size", "too many invitations", { invitations: Array(129).fill(invitation) }],
   ["Invalid Hub state size", "too many audit entries, and a bad peer", { peers: [null], audit: Array(201).fill(0) }],
   ["Invalid origin", "a path behind the endpoint", { endpoint: "https://hub.example/" }],
   ["Invalid origin", "an origin for sockets", { origin: "wss://hub.example" }],
@@ -64,6 +72,12 @@ for (const [message, what, members] of [
   ["Invalid stored peer", "a peer with another's id", { peers: [{ ...peer, hubId: hubId(state.publicKey) }] }],
   ["Invalid stored peer", "a peer with a short credential", { peers: [{ ...peer, credential: "a".repeat(42) }] }],
   ["Invalid stored peer", "a peer with a key for a certificate", { peers: [{ ...peer, ca: other.publicKey }] }],
+  [
+    "Invalid stored peer",
+    "a peer with too many origins",
+    { peers: [{ ...peer, origins: Array(65).fill("http://a") }] },
+  ],
+  ["Invalid origin", "an invitation for no origin", { invitations: [{ ...invitation, origins: ["a"] }] }],
   ["Invalid stored peer", "a bad peer, and a revision below 0", { peers: [{}], revision: -1 }],
   ["Invalid stored invitation", "an invitation without a key", { invitations: [{ ...invitation, hubId: peer.hubId }] }],
   ["Invalid stored invitation", "an unhashed invitation", { invitations: [{ ...invitation, hash: "secret" }] }],

@@ -175,6 +175,18 @@ test("a large output is kept for as long as a turn has it", (context) => {
   assert.deepEqual(readdirSync(blobs), []);
 });
 
+test("what was changed or lost on the disk is never shown", (context) => {
+  const { storage, snapshot, turnFile, blobs } = openStorage(context);
+  snapshot([turn("a", {}, [{ id: "i", type: "dynamicToolCall", output: "x".repeat(5000) }])]);
+  const read = () => storage.readPage("thread", null, 1, "full", "desc");
+  writeFileSync(join(blobs, readdirSync(blobs)[0]!), "y".repeat(5000));
+  assert.throws(read, { message: "Corrupt transcript blob" });
+  writeFileSync(turnFile, readFileSync(turnFile, "utf8").replace("completed", "COMPLETED"));
+  assert.throws(read, { message: "Corrupt transcript cache" });
+  truncateSync(turnFile, 100);
+  assert.throws(read, { message: "Invalid transcript cache offset" });
+});
+
 test("each view shows what it is for, and a cursor leads from a preview to the full item", (context) => {
   const { storage, snapshot } = openStorage(context);
   const [native] = nativeHistory(1);

@@ -76,6 +76,7 @@ test("a final reply is sent once, with the text that was prepared for the messag
   store.submitted("m", "request");
   assert.equal(store.prepareReply("m", "another request", "Hi"), false);
   assert.equal(store.prepareReply("m", "request", "Hi"), true);
+  store.submitted("m", "request");
 
   assert.equal(store.claimReply("m", "Something else", "final"), null);
   const attempt = store.claimReply("m", "Hi", "final");
@@ -93,6 +94,7 @@ test("an attempt that was superseded can't settle the one after it", () => {
   assert.deepEqual(store.message("m")?.error, "delivery_unconfirmed");
 
   for (const kind of ["tool", "final", "constructor"]) assert.equal(store.claimReply("m", "Hi", kind), null);
+  assert.equal(store.claimReply("m", "Something else", "resend"), null);
   const second = store.claimReply("m", "Hi", "resend")!;
   assert.equal(store.settleReply("m", first.token, "reply_failed", "too late"), false);
   store.interruptUncertain();
@@ -206,4 +208,9 @@ test("a conversation shows its explicit replies, and a sender only the own ones"
   assert.deepEqual(ids(store.anchors()).sort(), ["expired", "ignored", "open", "sent"]);
   assert.deepEqual(store.anchors("bob's"), []);
   assert.deepEqual(ids(store.recoverable("channel")), ["open", "bob's"]);
+
+  clock.now += 7 * DAY;
+  assert.deepEqual([ids(store.anchors()), ids(store.anchors("open"))], [[], ["open"]]);
+  store.patch("open", { conversation_ref: null });
+  assert.deepEqual(store.anchors("open"), []);
 });

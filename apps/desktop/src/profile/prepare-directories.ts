@@ -92,10 +92,7 @@ async function moveProfile(
 }
 
 /** Makes what is missing. A directory that exists keeps its mode. */
-async function ensureDirectoryRoots(
-  fileSystem: DesktopDirectoryFileSystem,
-  plan: DesktopDirectoryPlan,
-): Promise<void> {
+async function ensureDirectoryRoots(fileSystem: DesktopDirectoryFileSystem, plan: DesktopDirectoryPlan): Promise<void> {
   for (const directory of [plan.userDataDirectory, plan.runtimeDirectory, plan.productHomeDirectory]) {
     await fileSystem.mkdir(directory, { recursive: true, mode: 0o700 });
   }

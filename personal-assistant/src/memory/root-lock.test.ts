@@ -142,7 +142,7 @@ test("a holder who lets go at the last moment has not left a broken lock", (cont
 
 test("a lock bears the time of this machine, by whatever clock its folder goes", (context) => {
   const lock = new RootLock(newRoot(context));
-  const now = Date.now() - 3_600_000;
+  const now = Date.UTC(2026, 2, 5);
   context.mock.timers.enable({ apis: ["Date"], now });
   lock.acquire();
   assert.equal(statSync(join(lock.lock, "owner.json")).mtimeMs, now);

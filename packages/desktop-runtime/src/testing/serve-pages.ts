@@ -19,6 +19,8 @@ export async function servePages(pages: Readonly<Record<string, string | Request
     if (typeof page === "function") return page(request, response);
     response.writeHead(page === undefined ? 404 : 200, { "content-type": "text/html; charset=utf-8" }).end(page);
   });
+  // On a busy machine, a test may use a connection again just as the server gives it up.
+  server.keepAliveTimeout = 0;
   server.listen(0, "127.0.0.1");
   await once(server, "listening");
   const { port } = server.address() as AddressInfo;

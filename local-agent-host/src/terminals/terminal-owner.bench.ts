@@ -6,7 +6,7 @@ import { connect, type Socket } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
-import { reportComparedTimes } from "@quillmoor/encoding/testing/compared-times";
+import { reportComparedTimes, reportRatio } from "@quillmoor/encoding/testing/compared-times";
 import { TerminalPeer } from "../testing/terminal-peer.ts";
 import { encodeTerminalOwnerFrame } from "./terminal-frames.ts";
 
@@ -142,8 +142,10 @@ try {
     ours = Math.min(ours, await time(() => peer.ask(spawnRequest(`spawn ${spawned}`, ["true"]), '"result"')));
     await peer.hear("process/exited");
   }
-  const ratio = (ours / plain).toFixed(2);
-  console.log(`start of a terminal: ${ratio}x a bare one and a replaced file, at most 1.5x (${ours.toFixed(2)} ms)`);
+  reportRatio(
+    { what: "start of a terminal", plainly: "a bare one and a replaced file", ratio: ours / plain, limit: 1.5 },
+    `${ours.toFixed(2)} ms`,
+  );
 } finally {
   bare.kill();
   owner.kill();

@@ -5,8 +5,9 @@ import { LineSplitter } from "@quillmoor/encoding/line-splitter";
 /** The longest frame, with its line feed, and the most text that may wait to be read. */
 export const MAX_DAEMON_FRAME_BYTES = 64 * 1024 * 1024;
 
-/** How long a closed channel lets the other side take what was sent to it. */
-const LAST_WORDS_MS = 1000;
+/** How long a closed channel lets the other side take what was sent to it: while something still moves, and in all. */
+const LAST_WORDS_SILENCE_MS = 1000;
+const LAST_WORDS_MS = 10_000;
 
 type MessageListener = (frame: unknown) => void;
 type CloseListener = (error: Error | null) => void;
@@ -147,6 +148,7 @@ export class DaemonJsonLineChannel {
   #hangUp(): void {
     if (this.#socket.destroyed) return;
     this.#socket.end();
+    this.#socket.setTimeout(LAST_WORDS_SILENCE_MS, () => this.#socket.destroy());
     const timer = setTimeout(() => this.#socket.destroy(), LAST_WORDS_MS).unref();
     this.#socket.once("close", () => clearTimeout(timer));
   }

@@ -19,6 +19,8 @@ before(async () => {
       response.end(`<!doctype html><body style="margin: 0"><iframe style="border: 0" src="${frame}"></iframe>`);
     },
     "/new-window": `<!doctype html><body style="margin: 0"><a target="_blank" href="/popup">open</a>`,
+    "/stops": `<!doctype html><img src="/never"><script>stop()</script>`,
+    "/never": () => {},
     "/goes-on": `<!doctype html><script>location.replace("/other")</script>`,
   });
 });
@@ -71,6 +73,12 @@ test("the desktop is asked before a page goes to an address that is none of the 
   await clickWith(page, 50);
   assert.equal(await wish, "mailto:somebody@localhost");
   assert.equal(page.url(), site.url("/"));
+});
+
+test("a page that stops its own loading has loaded", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  await page.load(site.url("/stops"));
+  assert.equal(page.url(), site.url("/stops"));
 });
 
 test("an answer that is no document leaves the old one, and announces none", async (t) => {

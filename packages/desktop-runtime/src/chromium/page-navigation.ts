@@ -10,6 +10,8 @@ interface Load extends PromiseWithResolvers<void> {
   answered: boolean;
   /** The desktop has refused where a redirect led. */
   refused: boolean;
+  /** Its document is there, but perhaps not all that belongs to it. */
+  arrived: boolean;
 }
 
 /** Where the main frame of a page is and goes. */
@@ -47,6 +49,8 @@ export class PageNavigation implements PageGuard {
       if (frameId !== main) return;
       this.loading = false;
       this.leaving = false;
+      // A page that stops its own loading never says that it has loaded.
+      if (this.#load?.arrived) this.#loaded();
     });
     session.on("Page.frameNavigated", ({ frame }) => {
       if (frame.id === main) this.#arrived(frame);
@@ -61,7 +65,7 @@ export class PageNavigation implements PageGuard {
 
   /** Done when the page has loaded, or a redirect was refused: where that led, there is nothing to show. */
   async load(session: Session, url: string): Promise<void> {
-    const load: Load = { ...Promise.withResolvers<void>(), answered: false, refused: false };
+    const load: Load = { ...Promise.withResolvers<void>(), answered: false, refused: false, arrived: false };
     this.fail("Another address was loaded meanwhile");
     this.#load = load;
     this.#want(url);
@@ -122,16 +126,19 @@ export class PageNavigation implements PageGuard {
     if (!this.#announced) this.#page.emit("navigationStart");
     this.#announced = false;
     this.leaving = false;
+    if (this.#load?.answered) this.#load.arrived = true;
     this.url = unreachableUrl ?? url + (urlFragment ?? "");
     this.#page.emit("loaded");
   }
 
+  #loaded(): void {
+    this.#load?.resolve();
+    this.#load = null;
+  }
+
   #finished(session: Session): void {
     this.loading = false;
-    if (this.#load?.answered) {
-      this.#load.resolve();
-      this.#load = null;
-    }
+    if (this.#load?.answered) this.#loaded();
     // It is empty, and nobody wants to go back to it.
     if (this.#fresh && this.url !== "about:blank") {
       this.#fresh = false;

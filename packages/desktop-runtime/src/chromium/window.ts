@@ -35,6 +35,8 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
   #furnished = Promise.resolve();
   /** When a window that was to be maximised is taken for one that won't be. */
   #maximizingUntil = 0;
+  /** Until then a window that nobody has maximised is put back into its place, unless it has been there. */
+  #openingUntil = 0;
 
   constructor(options: WindowOptions, { blurred, ...parts }: WindowParts) {
     super();
@@ -91,6 +93,7 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
   }
 
   maximize(): void {
+    this.#openingUntil = 0;
     this.#maximizingUntil = performance.now() + MAXIMIZING_MS;
     this.#change((session) => setBounds(session, { windowState: "maximized" }));
   }
@@ -140,6 +143,7 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
       paint(session, this.#background),
       this.#takePlace(session),
     ]);
+    this.#openingUntil = performance.now() + MAXIMIZING_MS;
   }
 
   async #takePlace(session: Session): Promise<void> {
@@ -176,10 +180,17 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
 
   async #check(): Promise<void> {
     if (this.destroyed || this.page.closing || (!this.visible && this.minimized)) return;
-    const reading = await readBounds(await this.#openSession());
+    const session = await this.#openSession();
+    const reading = await readBounds(session);
     const isSettled = isSame(reading, this.#reading);
     this.#reading = reading;
-    if (!isSettled || isSame(reading, this.#bounds)) return;
+    if (!isSettled) return;
+    if (performance.now() < this.#openingUntil) {
+      // A slow window manager has only now done what the engine asked of it at first.
+      if (reading.windowState === "maximized") return this.#takePlace(session);
+      if (reading.width === this.#normal.width && reading.height === this.#normal.height) this.#openingUntil = 0;
+    }
+    if (isSame(reading, this.#bounds)) return;
     if (reading.windowState === "normal" && performance.now() < this.#maximizingUntil) return;
     this.#maximizingUntil = 0;
     const { minimized, maximized, fullScreen } = this;

@@ -24,7 +24,7 @@ import { ThreadNoteStore, type ThreadNoteUpdate } from "@quillmoor/thread-summar
 import { closeAll } from "@quillmoor/worker-owner/close-all";
 import { filterGatewayModelCatalog } from "./gateway-model-catalog.ts";
 
-export interface ServerCoreDomainOptions {
+interface ServerCoreDomainOptions {
   /** Without it nobody can administer actors; all else works. */
   readonly identityFence?: Pick<CommitFence, "pass"> | undefined;
 }

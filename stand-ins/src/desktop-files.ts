@@ -7,7 +7,7 @@ import { readFileIfPresent, replacePrivateFile } from "@quillmoor/private-files/
 import type { DaemonBehaviour } from "./daemon/stand-in-daemon.ts";
 
 /** What the desktop needs of the programs outside it. */
-export interface DesktopFiles {
+interface DesktopFiles {
   /** The file that the daemon is started from. */
   readonly daemonEntry: string;
   /** The directory of the workbench page. */

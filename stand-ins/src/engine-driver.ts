@@ -175,7 +175,7 @@ interface ConsoleEvent {
   readonly entry?: { readonly level: string };
 }
 
-export interface DrivenElement {
+interface DrivenElement {
   readonly backendNodeId: number;
 }
 

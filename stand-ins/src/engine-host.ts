@@ -36,7 +36,7 @@ export interface EngineHostOptions {
 }
 
 /** What the host asks and tells the service beside it. */
-export type TurnObserver = Pick<Collaboration, "authorizeInput" | "executionStarted">;
+type TurnObserver = Pick<Collaboration, "authorizeInput" | "executionStarted">;
 
 interface HeldInput {
   readonly requestId: string;

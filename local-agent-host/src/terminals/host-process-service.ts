@@ -27,7 +27,7 @@ export interface HostProcessOptions {
 }
 
 /** Told of the process of one spawn: just before it may exist, and when it no longer does. */
-export interface PhysicalHooks {
+interface PhysicalHooks {
   started(): void;
   exited(): void;
 }

@@ -27,7 +27,7 @@ export interface HostProcessStart {
 }
 
 /** What a session tells while its program runs. */
-export interface HostProcessReceiver {
+interface HostProcessReceiver {
   emit(event: TerminalOwnerEvent): void;
   /** Asked after each output: whether somebody who gets it falls behind. */
   peersLag(): boolean;

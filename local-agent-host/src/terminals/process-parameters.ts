@@ -6,7 +6,7 @@ import type { ProcessIdentity, TerminalSize } from "./terminal-protocol.ts";
 
 export type ProcessParameters = Readonly<Record<string, unknown>>;
 
-export interface ResourceAlias {
+interface ResourceAlias {
   readonly owner: string;
   readonly resourceOwnerId: string;
 }

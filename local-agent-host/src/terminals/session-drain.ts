@@ -4,7 +4,7 @@ import { type ProcessStat, processStat } from "@quillmoor/sqlite-node/process-st
 import type { NativeTerminal } from "./native-terminal.ts";
 
 /** What a terminal's program may leave behind when it ends: the other processes of its session. */
-export interface TerminalProcessSession {
+interface TerminalProcessSession {
   /** The id of the terminal's program, which leads the session. */
   readonly id: number;
   /** When the leader started, in clock ticks since boot; null when it was gone too soon to tell. */
@@ -13,7 +13,7 @@ export interface TerminalProcessSession {
   readonly asked: Set<string>;
 }
 
-export interface DrainEntry {
+interface DrainEntry {
   readonly session: TerminalProcessSession;
   readonly force: boolean;
 }

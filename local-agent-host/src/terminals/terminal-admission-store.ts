@@ -27,7 +27,7 @@ export interface TerminalReservation {
   readonly launch?: TerminalLaunchAdmission;
 }
 
-export interface HeldLaunch {
+interface HeldLaunch {
   readonly quotaOwner: string;
   readonly launch: TerminalLaunchAdmission;
 }

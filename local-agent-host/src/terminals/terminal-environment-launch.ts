@@ -14,7 +14,7 @@ import { isProcessHandle, type ProcessParameters } from "./process-parameters.ts
 import type { TerminalAdmissionClient } from "./terminal-admission-client.ts";
 import type { ProcessIdentity } from "./terminal-protocol.ts";
 
-export interface TerminalEnvironmentLaunchOptions {
+interface TerminalEnvironmentLaunchOptions {
   readonly journal: TerminalAdmissionClient;
   /** Names this run of the owner. */
   readonly incarnation: string;

@@ -98,7 +98,7 @@ export interface ProcessOutputDelta {
   readonly deltaBase64: string;
 }
 
-export interface ProcessExit {
+interface ProcessExit {
   readonly processHandle: string;
   readonly exitCode: number;
 }

@@ -1,7 +1,7 @@
 const PREFIX = "configured/";
 
 /** A model of a contributed provider. Its id is "configured/", the percent-encoded provider, "/" and the name. */
-export interface ConfiguredModel {
+interface ConfiguredModel {
   readonly provider: string;
   readonly name: string;
 }

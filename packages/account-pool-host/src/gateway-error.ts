@@ -1,4 +1,4 @@
-export type ModelGatewayErrorKind =
+type ModelGatewayErrorKind =
   | "invalid_gateway_identity"
   | "invalid_gateway_limit"
   | "invalid_gateway_period"

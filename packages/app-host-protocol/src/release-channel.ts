@@ -174,7 +174,7 @@ export function parseReleasePlatformArtifact(value: unknown, rule: ReleaseAddres
   return { name, url: url.href, sha256, size };
 }
 
-export interface ReleaseAvailabilityInput {
+interface ReleaseAvailabilityInput {
   readonly document: ReleaseChannelDocument;
   readonly currentVersion: string;
   /** Of a mobile client, which goes by it instead of the version. */

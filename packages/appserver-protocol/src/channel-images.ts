@@ -1,7 +1,7 @@
 /** The largest channel image, in bytes. */
 export const CHANNEL_IMAGE_LIMIT = 2 * 1024 * 1024;
 
-export type ChannelImageType = "image/png" | "image/jpeg";
+type ChannelImageType = "image/png" | "image/jpeg";
 
 /** Which image the bytes begin as; nothing beyond their signature is looked at. */
 export function channelImageType(bytes: unknown): ChannelImageType | undefined {

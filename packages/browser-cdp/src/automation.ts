@@ -10,7 +10,7 @@ import { type BrowserContextResult, type BrowserInspectResult, inspect, readCont
 import { type AutomationParts, OperationCall } from "./operation-call.ts";
 import { type AutomationInputs, isAutomationMethod, parseRequest } from "./requests.ts";
 
-export interface CdpAutomationOptions {
+interface CdpAutomationOptions {
   /** 1 to 100 letters, digits or hyphens that no other automation has. */
   instanceId: string;
   transport: Pick<GuestCdpOwner, "send" | "subscribe">;
@@ -45,7 +45,7 @@ const OPERATIONS = { inspect, readContext, click, fill, press, scroll, wait } sa
   [Name in AutomationMethod]: (call: OperationCall, input: AutomationInputs[Name]) => Promise<unknown>;
 };
 
-export type AutomationValue<Name extends AutomationMethod> = Awaited<ReturnType<(typeof OPERATIONS)[Name]>>;
+type AutomationValue<Name extends AutomationMethod> = Awaited<ReturnType<(typeof OPERATIONS)[Name]>>;
 
 /** They would go wrong while another button or key is down. */
 const INPUT_METHODS: readonly AutomationMethod[] = ["click", "fill", "press", "scroll"];

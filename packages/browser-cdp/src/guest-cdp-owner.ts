@@ -2,7 +2,7 @@ import type { Page } from "@quillmoor/desktop-runtime/contract/page";
 import { BrowserAutomationError, failure } from "./automation-errors.ts";
 import { type CdpCallOptions, type CdpTarget, CdpTask } from "./cdp-task.ts";
 
-export type SendCommand = (method: string, params?: object, sessionId?: string) => Promise<unknown>;
+type SendCommand = (method: string, params?: object, sessionId?: string) => Promise<unknown>;
 
 export interface CdpOwnerOptions {
   /** For calls that name no time-out of their own. */

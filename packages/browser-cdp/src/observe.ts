@@ -6,7 +6,7 @@ import type { OperationCall } from "./operation-call.ts";
 import type { AutomationInputs } from "./requests.ts";
 
 /** What an agent gets to know of an element. It names it by its `ref` and the revision of the inspection. */
-export interface InspectedElement {
+interface InspectedElement {
   ref: string;
   role: string;
   name: string;

@@ -16,7 +16,7 @@ import { method, property } from "./page/members.ts";
 import { focusedElement, holdsHit, isWithin, walk } from "./page/tree.ts";
 
 /** What speaks against acting on an element. */
-export type ElementProblem = "STALE_REF" | "ELEMENT_NOT_ACTIONABLE" | "POLICY_BLOCKED" | "ELEMENT_NOT_EDITABLE";
+type ElementProblem = "STALE_REF" | "ELEMENT_NOT_ACTIONABLE" | "POLICY_BLOCKED" | "ELEMENT_NOT_EDITABLE";
 
 const getSelection = method(Document, "getSelection");
 

@@ -1,7 +1,7 @@
 import type { Token, TokenizerExtension, Tokens } from "marked";
 import { findInterruption } from "./paragraph-lines.ts";
 
-export interface BareJsonToken extends Tokens.Generic {
+interface BareJsonToken extends Tokens.Generic {
   type: "bareJson";
   /** The JSON code: a bracket and all within, or a member with its name. */
   text: string;
@@ -10,7 +10,7 @@ export interface BareJsonToken extends Tokens.Generic {
   tokens: Token[];
 }
 
-export interface JsonCandidate {
+interface JsonCandidate {
   readonly prefix: string;
   readonly code: string;
   /** The index behind the code. */

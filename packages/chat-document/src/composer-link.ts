@@ -1,7 +1,7 @@
 import type { TokenizerExtension, Tokens } from "marked";
 import { findOnLine } from "./paragraph-lines.ts";
 
-export interface MarkdownLink {
+interface MarkdownLink {
   /** Where its "[" stands. */
   readonly start: number;
   /** The index behind its ")". */
@@ -20,7 +20,7 @@ const LINK = /\[(?:((?:\\(?!\]\()[^\r\n]|\\(?=\]\()|[^\]\\\r\n])+)(?:\]\(((?:\\[
 const LINK_HERE = new RegExp(LINK, "y");
 
 /** The link that begins exactly at `index`. */
-export function linkAt(text: string, index: number): MarkdownLink | undefined {
+function linkAt(text: string, index: number): MarkdownLink | undefined {
   LINK_HERE.lastIndex = index;
   const match = LINK_HERE.exec(text);
   return match ? wholeLink(match) : undefined;

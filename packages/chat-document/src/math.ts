@@ -1,7 +1,7 @@
 import type { TokenizerExtension, Tokens } from "marked";
 import { findInterruption, findOnLine, isBlankFrom } from "./paragraph-lines.ts";
 
-export interface MathToken extends Tokens.Generic {
+interface MathToken extends Tokens.Generic {
   type: "math";
   /** The formula, without its delimiters. */
   text: string;

@@ -2,7 +2,7 @@ import { isRecord, isText } from "@quillmoor/encoding/value-rules";
 import type { TokenizerExtension, Tokens } from "marked";
 import { findInterruption, isBlankFrom } from "./paragraph-lines.ts";
 
-export interface VisualizationToken extends Tokens.Generic {
+interface VisualizationToken extends Tokens.Generic {
   type: "visualization";
   /** Of a page on the machine, absolute. */
   path: string;

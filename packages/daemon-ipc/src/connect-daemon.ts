@@ -13,7 +13,7 @@ import {
   QUILLMOOR_DAEMON_PROTOCOL_VERSION,
 } from "./frames.ts";
 
-export interface DaemonGreeting {
+interface DaemonGreeting {
   readonly endpoint: string;
   readonly authToken: string;
   readonly role: DaemonConnectionRole;

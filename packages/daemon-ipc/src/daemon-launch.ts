@@ -26,7 +26,7 @@ export interface DaemonLaunchOptions {
   readonly machineName?: string | undefined;
 }
 
-export interface DaemonLaunch {
+interface DaemonLaunch {
   readonly executable: string;
   readonly args: readonly string[];
   readonly options: { readonly cwd: string; readonly env: NodeJS.ProcessEnv };

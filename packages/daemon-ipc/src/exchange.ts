@@ -1,7 +1,7 @@
 import type { DaemonJsonLineChannel } from "./daemon-json-line-channel.ts";
 import { type DaemonFatalFrame, isDaemonFrame } from "./frames.ts";
 
-export interface Exchange<Answer> {
+interface Exchange<Answer> {
   /** Sends what is to be answered. */
   ask(): void | Promise<void>;
   /** The answer that a frame brings, or undefined for one that is none. What it throws is the exchange's failure. */

@@ -25,7 +25,7 @@ export interface ClientResourceRecord {
 }
 
 /** What is written: a record that was checked, with its value as the text that is stored. */
-export interface SerializedResource {
+interface SerializedResource {
   readonly version: number;
   readonly savedAt: number;
   readonly valueJson: string;

@@ -9,7 +9,7 @@ import {
   validateDocumentTransition,
 } from "./document-value.ts";
 
-export type DocumentWriteResult =
+type DocumentWriteResult =
   | { readonly updated: true; readonly record: ExtensionDataRecord }
   | { readonly updated: false; readonly record: ExtensionDataRecord | null };
 

@@ -1,4 +1,4 @@
-export interface LocalMinute {
+interface LocalMinute {
   /** Such as "2026-03-05T07:04". */
   readonly key: string;
   /** Minute, hour, day of month, month and day of week, in the order of a cron expression. */

@@ -22,13 +22,13 @@ import {
 } from "./launch-context.ts";
 
 /** Read a process's own records of its launches. Nothing means that no person is behind the launch. */
-export interface LaunchRecordReaders {
+interface LaunchRecordReaders {
   readonly turn?: (locator: TurnLocator) => Promise<unknown>;
   readonly creation?: (locator: CreationLocator) => Promise<unknown>;
   readonly terminal?: (locator: TerminalLocator) => Promise<unknown>;
 }
 
-export interface LaunchAdmissionReceiverOptions
+interface LaunchAdmissionReceiverOptions
   extends Pick<EnvironmentLaunchReceiverOptions, "purpose" | "instance" | "issuer"> {
   readonly admission: LaunchRecordReaders;
 }

@@ -12,11 +12,11 @@ import {
 import { copyMembers, type MemberRules, orNull } from "./member-rules.ts";
 
 /** The turn that a version-1 capsule is sealed for, and its actor. */
-export interface TurnScope extends Required<GitGrantScope> {
+interface TurnScope extends Required<GitGrantScope> {
   readonly projectId: string | null;
 }
 
-export interface EngineTurn {
+interface EngineTurn {
   readonly turnId: string;
   readonly incarnation: string;
 }
@@ -26,7 +26,7 @@ export interface EnvironmentLaunchContextV1 {
   readonly native: EngineTurn;
 }
 
-export interface EnvironmentLaunchContextV2 {
+interface EnvironmentLaunchContextV2 {
   readonly version: 2;
   readonly admission: EnvironmentLaunchAdmission;
 }

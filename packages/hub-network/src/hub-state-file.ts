@@ -10,7 +10,7 @@ import { type HubStateDocument, initialState, parseHubState } from "./hub-state.
 export const HUB_STATE_DOCUMENT = "hub-network.json";
 const MAX_STATE_BYTES = 1_048_576;
 
-export interface HubStateStore {
+interface HubStateStore {
   /** The stored state; the first time, that of a new hub. */
   open(): Promise<HubStateDocument>;
   /** The last save wins; only a hub's own state takes the place of its state. */

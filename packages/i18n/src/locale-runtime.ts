@@ -16,7 +16,7 @@ export interface Message {
   readonly defaultMessage: string;
 }
 
-export interface MessageFormatter {
+interface MessageFormatter {
   readonly locale: string;
   formatMessage(message: Message, values?: Record<string, string | number>): string;
 }
@@ -30,7 +30,7 @@ export interface LocaleSnapshot {
 }
 
 /** Messages by their id. */
-export type MessageCatalog = Readonly<Record<string, string>>;
+type MessageCatalog = Readonly<Record<string, string>>;
 
 export interface LocaleCatalogEntry {
   readonly locale: string;
@@ -39,7 +39,7 @@ export interface LocaleCatalogEntry {
   load(): unknown;
 }
 
-export type LocaleErrorReporter = (error: { readonly locale: string; readonly code: string }) => void;
+type LocaleErrorReporter = (error: { readonly locale: string; readonly code: string }) => void;
 
 const NO_MESSAGES: MessageCatalog = {};
 

@@ -10,11 +10,11 @@ export interface CatalogModel {
   readonly supportedReasoningEfforts?: readonly ReasoningEffort[] | null;
 }
 
-export interface ReasoningEffort {
+interface ReasoningEffort {
   readonly reasoningEffort: string;
 }
 
-export type ProjectedModel<Model extends CatalogModel = CatalogModel> = Model & {
+type ProjectedModel<Model extends CatalogModel = CatalogModel> = Model & {
   readonly policyRestricted: boolean;
   readonly policyRestrictedEfforts: readonly string[];
   readonly hidden: boolean;

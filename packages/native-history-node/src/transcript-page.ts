@@ -13,7 +13,7 @@ export interface TranscriptPage {
   readonly totalTurnCount: number;
 }
 
-export interface PageRequest {
+interface PageRequest {
   readonly cursor: string | null;
   readonly limit: number;
   /** "notLoaded", "text", "presentation"; anything else stands for full items. */

@@ -13,7 +13,7 @@ export function storeTurns(thread: StoredThread, write: (writer: TurnWriter) => 
   writer.deleteUnusedBlobs();
 }
 
-export class TurnWriter {
+class TurnWriter {
   readonly #thread: StoredThread;
   /** The open turn file and where its next line begins. */
   #file: { readonly handle: number; size: number } | null = null;

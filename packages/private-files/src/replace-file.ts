@@ -1,6 +1,6 @@
 import { rename, rm, writeFile } from "node:fs/promises";
 
-export interface Replacement {
+interface Replacement {
   /** Where the new text is written first: a path in the same directory, for this one call alone. */
   readonly temporary: string;
   /** Whether the text reaches the disk before it counts. */

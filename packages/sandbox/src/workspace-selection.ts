@@ -22,7 +22,7 @@ export interface LibraryReference extends LibraryFiles {
   readonly kind: "library-reference";
 }
 
-export interface GitCheckout extends LibraryFiles {
+interface GitCheckout extends LibraryFiles {
   readonly kind: "git";
   readonly repositoryId: string;
   readonly commit: string;
@@ -35,7 +35,7 @@ export interface WorkspaceSelection {
   readonly source: { readonly kind: "empty" } | GitCheckout | LibraryReference;
 }
 
-export interface EncodedWorkspaceSelection {
+interface EncodedWorkspaceSelection {
   readonly value: WorkspaceSelection;
   readonly json: string;
   readonly digest: string;

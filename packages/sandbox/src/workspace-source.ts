@@ -6,14 +6,14 @@ interface FilesAtPath {
   readonly relativePath: string;
 }
 
-export interface GitWorkspaceSource extends FilesAtPath {
+interface GitWorkspaceSource extends FilesAtPath {
   readonly kind: "git";
   readonly repositoryId: string;
   readonly ref: string;
   readonly libraryId?: string;
 }
 
-export interface LibraryWorkspaceSource extends FilesAtPath {
+interface LibraryWorkspaceSource extends FilesAtPath {
   readonly kind: "library-reference";
   readonly libraryId: string;
 }

@@ -4,9 +4,9 @@ import { openServerRepository } from "@quillmoor/storage-node/repository";
 import type { ServerDatabaseHandle, ServerRepositoryHandle } from "@quillmoor/storage-node/types";
 
 /** Describes a session to whoever made it. Here only its conversation is read; the rest is kept as it is. */
-export type CapabilitySession = ConversationRef & Readonly<Record<string, unknown>>;
+type CapabilitySession = ConversationRef & Readonly<Record<string, unknown>>;
 
-export interface ExecutionCapabilityBinding {
+interface ExecutionCapabilityBinding {
   readonly scope: ConversationRef;
   /** Null until the binding is filled. */
   readonly session: CapabilitySession | null;

@@ -13,7 +13,7 @@ export const FAMILY_ID = /^[a-z][a-z0-9-]{0,63}$/;
 const LEDGER_TABLE = /^schema_[a-z][a-z0-9_]{0,62}$/;
 
 /** A chain beside the database's main one, numbered from 1 on its own. */
-export interface MigrationFamily {
+interface MigrationFamily {
   readonly id: string;
   readonly migrations: readonly PreparedMigration[];
 }
@@ -24,7 +24,7 @@ export interface FamilyRefusal {
   readonly family: string;
 }
 
-export interface FamilyLedgerOptions {
+interface FamilyLedgerOptions {
   readonly table: string;
   /** Makes the error to raise; a `SqlMigrationError` when it is absent or makes none. */
   readonly fail?: (kind: SqlMigrationErrorKind, message: string, refusal: FamilyRefusal) => Error | undefined;

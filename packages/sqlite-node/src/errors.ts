@@ -1,4 +1,4 @@
-export type SqliteLifecycleKind =
+type SqliteLifecycleKind =
   "history-mismatch" | "unsupported-legacy" | "newer-schema" | "io" | "busy" | "migration-failed";
 
 /** Whatever goes wrong while a store is opened, migrated or retired. Callers branch on `kind`. */

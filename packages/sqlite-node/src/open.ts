@@ -36,7 +36,7 @@ export interface ManagedDatabaseOptions {
 }
 
 /** Attaches to a store as it is, without migrating or writing it. */
-export interface ReadOnlyDatabaseOptions extends ManagedDatabaseOptions {
+interface ReadOnlyDatabaseOptions extends ManagedDatabaseOptions {
   readonly readOnly: { readonly minimumVersion: number };
 }
 

@@ -26,7 +26,7 @@ export interface ServerOwnerReady {
 }
 
 /** What a program serves beside the storage methods. Its stores borrow the owner's connection. */
-export interface ServerOwnerDomains {
+interface ServerOwnerDomains {
   readonly methods: WorkerOwnerDefinition["methods"];
   readonly close?: () => unknown;
 }

@@ -113,7 +113,7 @@ function mapOf<Member>(parse: Parse<Member>, name: TextRule, max = Number.POSITI
 }
 
 /** How a conversation stands in the sidebar. */
-export interface ConversationAppearance {
+interface ConversationAppearance {
   readonly icon: (typeof conversationIconNames)[number];
   /** One of the named colours, or "#" and six hexadecimal digits. */
   readonly color: string;
@@ -179,7 +179,7 @@ function parsePanelWidth(value: unknown): { ratio: number | null } | null {
   return ratio === null || (typeof ratio === "number" && ratio >= 0 && ratio <= 1) ? { ratio } : null;
 }
 
-export interface ReleasePreferences {
+interface ReleasePreferences {
   readonly explicitChannel?: "stable" | "beta" | null;
   readonly dismissedVersion?: string | null;
   readonly rolloutBucket?: number;

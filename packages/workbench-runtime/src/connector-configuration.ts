@@ -10,7 +10,7 @@ export interface Connector {
 }
 
 /** Which of a host's connectors are in use somewhere. */
-export interface ConnectorSelection {
+interface ConnectorSelection {
   readonly scopeId: string;
   readonly hostId: string;
   readonly connectorIds: readonly string[];

@@ -11,7 +11,7 @@ const CODES = [
   "conflict",
   "duplicate",
 ] as const;
-export type MemoryBrowserCode = (typeof CODES)[number];
+type MemoryBrowserCode = (typeof CODES)[number];
 
 export class MemoryBrowserError extends Error {
   override readonly name = "MemoryBrowserError";

@@ -13,7 +13,7 @@ export type MemoryBrowserRequest =
   | ({ readonly action: "set"; readonly value: string } & MemoryBrowserChange)
   | ({ readonly action: "forget" } & MemoryBrowserChange);
 
-export interface MemoryBrowserChange {
+interface MemoryBrowserChange {
   readonly key: string;
   readonly expectedRevision: number;
   readonly requestId: string;

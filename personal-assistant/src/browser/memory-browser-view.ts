@@ -5,7 +5,7 @@ import { compareNames, digest } from "../values.ts";
 import { isBrowsedPath } from "./memory-browser-request.ts";
 
 /** The document in which a fact stands. */
-export interface MemoryDocumentPlace {
+interface MemoryDocumentPlace {
   readonly scope: MemoryScope;
   readonly project: string | null;
   readonly agentId: string;
@@ -42,7 +42,7 @@ export interface MemoryBrowserView {
   readonly writable: boolean;
 }
 
-export interface ScannedMemory extends Pick<MemoryScan, "rows" | "images"> {
+interface ScannedMemory extends Pick<MemoryScan, "rows" | "images"> {
   /** The shard's folder. */
   readonly directory: string;
   readonly writable: boolean;

@@ -5,7 +5,7 @@ import { invalid, MemoryBrowserError, type MemoryBrowserFailure } from "./memory
 import type { MemoryBrowserRequest } from "./memory-browser-request.ts";
 import type { MemoryBrowserDocument, MemoryBrowserItem, MemoryBrowserView } from "./memory-browser-view.ts";
 
-export interface MemoryPage<Row> {
+interface MemoryPage<Row> {
   readonly items: readonly Row[];
   /** Where the next page begins; null after the last one. */
   readonly next: string | null;
@@ -22,7 +22,7 @@ interface AnswerFromView<Action> {
   readonly writable: boolean;
 }
 
-export interface MemoryFileSlice {
+interface MemoryFileSlice {
   readonly action: "file";
   readonly content: string;
   readonly path: string;

@@ -2,7 +2,7 @@ import type { MemoryFiles } from "./memory-files.ts";
 import type { MemoryKind } from "./memory-rows.ts";
 
 /** A file of facts that people read and edit. */
-export interface DocumentPath {
+interface DocumentPath {
   /** From the shard on: "profile.md" or "log/2026-03.md". */
   readonly path: string;
   readonly kind: MemoryKind;

@@ -39,7 +39,7 @@ import { stageRecords } from "./memory-staging.ts";
 const MAX_FOLDERS = 512;
 const MAX_FILES = 2048;
 
-export interface MemoryLocations {
+interface MemoryLocations {
   readonly root: string;
   readonly agent: string;
   readonly user: string | null;

@@ -11,7 +11,7 @@ export const MAX_JOURNAL_BYTES = 67_108_864;
 const MAX_CHANGES = 10_000;
 
 /** A file's text before and after a write; null where there is no file. */
-export interface MemoryFileChange {
+interface MemoryFileChange {
   readonly after: string | null;
   readonly before: string | null;
   readonly path: string;

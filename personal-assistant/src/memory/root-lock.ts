@@ -16,7 +16,7 @@ const MAX_OWNER_BYTES = 4096;
 const MS_PER_TICK = 10;
 
 /** Callers branch on `code`. */
-export class MemoryRootLocked extends Error {
+class MemoryRootLocked extends Error {
   override readonly name = "MemoryRootLocked";
   readonly code: "EEXIST" | "MEMORY_BUSY";
 

@@ -2,7 +2,7 @@ import { isAbsolute } from "node:path";
 import { isText } from "@quillmoor/encoding/value-rules";
 import { membersOf } from "../values.ts";
 
-export interface CodexConfig {
+interface CodexConfig {
   readonly binary: string;
   readonly modelId: string;
   readonly structuredProtocol?: "selected-v2" | "flat-v1";
@@ -17,7 +17,7 @@ export interface CodexConfig {
 export type Harness = "pi" | "codex";
 
 /** The engines on which an assistant runs. */
-export interface Harnesses {
+interface Harnesses {
   readonly assistant: Harness;
   readonly execution: Harness;
   readonly codex?: CodexConfig;

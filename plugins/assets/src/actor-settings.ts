@@ -38,7 +38,7 @@ export interface EnvironmentSettings {
   readonly accounts?: EnvironmentAccountMapping | undefined;
 }
 
-export interface ActorSettingsParts {
+interface ActorSettingsParts {
   readonly actors: ActorAdmissionPort;
   readonly configurations: SandboxConfigurations;
   readonly git: GitConnections;

@@ -34,7 +34,7 @@ export type DeliveryMethods = Required<EnvironmentDelivery["methods"]> &
   NonNullable<ReturnType<typeof createActorSettings>["environment"]>;
 
 /** Tools of people's own, from outside this system. */
-export interface PersonalMcpPart {
+interface PersonalMcpPart {
   readonly methods: OutsideMethods;
   close(): unknown;
 }

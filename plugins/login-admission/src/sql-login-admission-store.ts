@@ -1,6 +1,6 @@
 import type { SqlDatabase, SqlStatement } from "@quillmoor/sql/contract";
 
-export interface LoginAdmissionIdentity {
+interface LoginAdmissionIdentity {
   readonly subject: string;
   readonly attributes: string;
 }
@@ -13,7 +13,7 @@ export interface LoginAdmissionState {
   readonly identities: readonly LoginAdmissionIdentity[];
 }
 
-export interface LoginAdmissionHistory {
+interface LoginAdmissionHistory {
   readonly versions: readonly { readonly revision: number; readonly rules: string; readonly at: number }[];
   readonly audit: readonly {
     readonly revision: number;

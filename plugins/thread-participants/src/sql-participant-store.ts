@@ -14,13 +14,13 @@ export interface ParticipantProjection {
   readonly participants: readonly string[];
 }
 
-export interface ParticipantChange {
+interface ParticipantChange {
   /** As of after the commit, so that it may show a later change too. */
   readonly projection: ParticipantProjection;
   readonly changed: boolean;
 }
 
-export interface ParticipantOptions {
+interface ParticipantOptions {
   /** Makes the error of a write that could not be rolled back. */
   readonly unrecoverable?: (cause: unknown) => Error;
 }

@@ -27,7 +27,7 @@ export interface DaemonBehaviour {
   readonly relayStatus?: object;
 }
 
-export interface DaemonOptions extends DaemonBehaviour {
+interface DaemonOptions extends DaemonBehaviour {
   readonly endpoint: string;
   readonly runtimeDirectory: string;
   /** The server directory. */

@@ -17,7 +17,7 @@ import {
 const FIRST_RETRY_MS = 250;
 const LAST_RETRY_MS = 5000;
 
-export interface DaemonLineObserver {
+interface DaemonLineObserver {
   connected(status: HostStatusMessage["status"]): void;
   lost(): void;
   notice(notice: HostNotice): void;

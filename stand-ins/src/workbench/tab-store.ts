@@ -3,7 +3,7 @@ import type { DesktopBridge } from "./desktop-bridge.ts";
 
 const { tabs: TABS, storage: STORAGE, retiredStorage: RETIRED } = browserMetadataKeys;
 
-export interface StoredTabs {
+interface StoredTabs {
   readonly isOpen: boolean;
   readonly selected: string | null;
   readonly tabs: readonly { readonly id: string; readonly url: string; readonly title: string }[];

@@ -56,7 +56,7 @@ export interface Event<Channel extends string = string> {
 }
 
 /** The page posts a message with one port to its own window, and the bridge script passes both on. */
-export interface PortHandOff<Channel extends string = string, Data = unknown> {
+interface PortHandOff<Channel extends string = string, Data = unknown> {
   readonly kind: "port";
   readonly channel: Channel;
   readonly guard: Guard;

@@ -1,7 +1,7 @@
 import type { DesktopState } from "../desktop-state.ts";
 import { register } from "./channels.ts";
 
-export type SettingsSection = "machines" | "updates" | "remote-access";
+type SettingsSection = "machines" | "updates" | "remote-access";
 
 /** How many links of one kind wait for the page. */
 const MAX_PENDING_URLS = 8;

@@ -5,7 +5,7 @@ import type { PrivateStorage } from "../storage/private-storage.ts";
 type MetadataKey = (typeof browserMetadataKeys)[keyof typeof browserMetadataKeys];
 
 /** What the workbench page keeps of its browser: JSON texts by their keys. */
-export type BrowserMetadata = Partial<Record<MetadataKey, string>>;
+type BrowserMetadata = Partial<Record<MetadataKey, string>>;
 
 const KEYS: readonly MetadataKey[] = Object.values(browserMetadataKeys);
 

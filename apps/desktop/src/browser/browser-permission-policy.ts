@@ -1,7 +1,7 @@
 import { type BrowserPermissionKind, isPermissionKind } from "./permissions.ts";
 
 /** What the person has decided for good, by partition, site and permission. */
-export type PermissionDecisions = Readonly<Record<string, unknown>>;
+type PermissionDecisions = Readonly<Record<string, unknown>>;
 
 export interface PermissionDecisionStore {
   read(): PermissionDecisions;
@@ -13,7 +13,7 @@ export interface PermissionPromptResult {
   readonly remember: boolean;
 }
 
-export type PermissionPrompt = (origin: string, kind: BrowserPermissionKind) => Promise<PermissionPromptResult>;
+type PermissionPrompt = (origin: string, kind: BrowserPermissionKind) => Promise<PermissionPromptResult>;
 
 /** Decides what a site may do in one partition, and asks the person where nothing is decided yet. */
 export class BrowserPermissionPolicy {

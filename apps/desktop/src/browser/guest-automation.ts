@@ -10,7 +10,7 @@ const MAX_CALLS = 16;
 const OBSERVING: readonly AutomationMethod[] = ["inspect", "readContext", "wait"];
 
 /** The page's place in the browser. */
-export interface GuestDocument {
+interface GuestDocument {
   /** Another number for each document that the page has shown. */
   generation(): number;
   /** Whether the browser still has this page. */

@@ -3,7 +3,7 @@ import type { DesktopState } from "../desktop-state.ts";
 import { originOf } from "./guest-permissions.ts";
 import { PERMISSION_KINDS } from "./permissions.ts";
 
-export type SiteSettingsAction = "permissions" | "clear-data";
+type SiteSettingsAction = "permissions" | "clear-data";
 
 /** Lets the person take back what the site in a tab may do, or delete all that the tab keeps. */
 export async function changeSiteSettings(

@@ -32,7 +32,7 @@ export interface SqliteDebugTable {
   readonly rowCount: number;
 }
 
-export interface SqliteDebugColumn {
+interface SqliteDebugColumn {
   readonly name: string;
   readonly type: string;
   readonly nullable: boolean;

@@ -8,7 +8,7 @@ export interface CodexLaunch {
   readonly source: "explicit" | "builtin" | "user-installed" | "unresolved";
 }
 
-export interface CodexSearch {
+interface CodexSearch {
   /** What the user names. It is taken untested. */
   readonly explicit?: string | undefined;
   /** The one that the application brings along. */

@@ -19,7 +19,7 @@ export interface DesktopDirectoryPlan {
   readonly migrationAllowed: boolean;
 }
 
-export interface DirectoryPlanInput {
+interface DirectoryPlanInput {
   readonly appDataDirectory: string;
   readonly homeDirectory: string;
   readonly product: DesktopProductIdentity;

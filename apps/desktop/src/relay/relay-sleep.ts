@@ -8,7 +8,7 @@ export const SLEEP_PROTECTION_MODES = ["ac", "always", "off"] as const;
 
 export type SleepProtectionMode = (typeof SLEEP_PROTECTION_MODES)[number];
 
-export interface SleepProtection {
+interface SleepProtection {
   readonly sleepProtectionMode: SleepProtectionMode;
   readonly sleepBlockerActive: boolean;
   readonly onBattery: boolean;

@@ -13,7 +13,7 @@ import { ServerSocketBridge } from "./server-socket-bridge.ts";
 import { ServerSignInCancelled, signInToServer } from "./sign-in-window.ts";
 import { ServerAccessDenied, ServerSignInRequired, verifyDesktopServer } from "./verify-desktop-server.ts";
 
-export interface DesktopServerPorts {
+interface DesktopServerPorts {
   /** The window that a sign-in belongs to. */
   parent(): AppWindow | null;
   /** The page's connection is good for nothing any more. */

@@ -8,7 +8,7 @@ const HANDSHAKE_MS = 10_000;
 const INCOMING_LIMIT = 100 * 1024 * 1024;
 const OUTGOING_LIMIT = 16 * 1024 * 1024;
 
-export interface ServerCredentials {
+interface ServerCredentials {
   readonly origin: string;
   readonly cookie: string;
   readonly userAgent: string;

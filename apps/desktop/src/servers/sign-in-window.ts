@@ -9,7 +9,7 @@ export class ServerSignInCancelled extends Error {
   override readonly name = "ServerSignInCancelled";
 }
 
-export interface SignIn {
+interface SignIn {
   readonly origin: string;
   readonly partition: Partition;
   readonly title: string;

@@ -2,7 +2,7 @@ import { type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
 import { LineSplitter } from "@quillmoor/encoding/line-splitter";
 import { parseSpeechHelperEvent, type SpeechEvent } from "./speech-helper-events.ts";
 
-export interface SpeechOptions {
+interface SpeechOptions {
   readonly language?: string | undefined;
   /** Null stands for the system's microphone. */
   readonly deviceId?: string | null | undefined;

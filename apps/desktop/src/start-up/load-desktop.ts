@@ -25,7 +25,7 @@ import { registerUpdateRequests } from "../updates/desktop-updates.ts";
 import { createMainWindow } from "../windows/main-window.ts";
 import { initialWindowAppearance, registerWindowRequests } from "../windows/window-appearance.ts";
 
-export interface DesktopProgram {
+interface DesktopProgram {
   readonly product: DesktopProductIdentity;
   /** What belongs to the desktop and isn't part of it: the daemon and the workbench page. */
   readonly resourcesDirectory: string;

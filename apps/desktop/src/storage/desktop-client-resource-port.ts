@@ -11,7 +11,7 @@ const REMOTE_NAME = "thread-catalog";
 const LOCAL_NAMES: readonly unknown[] = ["conversation-draft", "composer-draft", "conversation-outbox"];
 
 /** What the workbench page may do with client resources: keep the threads that a server told, and texts of its own. */
-export interface DesktopClientResourcePort {
+interface DesktopClientResourcePort {
   read(key: unknown): ClientResourceRecord | null;
   compareAndSet(key: unknown, revision: unknown, record: unknown): boolean;
   clearRemoteNamespace(namespace: unknown): void;

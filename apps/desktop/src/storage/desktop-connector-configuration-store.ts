@@ -16,7 +16,7 @@ export interface ConnectorConfigurationRecord {
   readonly value: ConnectorConfiguration;
 }
 
-export interface ConnectorConfigurationWriteResult {
+interface ConnectorConfigurationWriteResult {
   readonly updated: boolean;
   /** The new record, or the one that stands in the way. */
   readonly record: ConnectorConfigurationRecord;

@@ -121,7 +121,7 @@ export class TestMachine {
   }
 }
 
-export class RunningDesktop {
+class RunningDesktop {
   readonly #process: ChildProcess;
   /** Its exit code; null when it was killed. */
   readonly ended: Promise<number | null>;

@@ -3,7 +3,7 @@ import type { DesktopUpdateMode } from "./update-mode.ts";
 
 export type DesktopPlatform = "darwin" | "win32" | "linux";
 
-export interface DesktopPlatformArtifacts {
+interface DesktopPlatformArtifacts {
   /** What the desktop installs by itself, or null. */
   readonly downloadArtifact: ReleasePlatformArtifact | null;
   readonly browserArtifact: ReleasePlatformArtifact;

@@ -5,7 +5,7 @@ import { pipeline } from "node:stream/promises";
 import type { ReleasePlatformArtifact } from "@quillmoor/app-host-protocol/release-channel";
 import { DesktopUpdateError } from "./desktop-update-state.ts";
 
-export interface FileDigest {
+interface FileDigest {
   readonly sha256: string;
   readonly size: number;
 }

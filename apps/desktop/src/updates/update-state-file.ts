@@ -26,7 +26,7 @@ export interface DesktopUpdateStateFile {
 }
 
 /** What a run takes over from the one before. */
-export interface RestoredUpdates {
+interface RestoredUpdates {
   readonly explicitChannel: ReleaseChannelName | null;
   readonly rolloutBucket: number | null;
   readonly dismissedVersion: string | null;
@@ -35,7 +35,7 @@ export interface RestoredUpdates {
   readonly staged: StagedDesktopUpdate | null;
 }
 
-export interface RestoreRule extends ReleaseAddressRule {
+interface RestoreRule extends ReleaseAddressRule {
   readonly currentVersion: string;
 }
 

@@ -60,7 +60,7 @@ function named(core: AssistantCore, context: ActorContext, params: unknown): Ass
   return row || botId === undefined ? row : fail();
 }
 
-export interface NewAssistant {
+interface NewAssistant {
   readonly name: string;
   readonly duties: string;
   readonly environment: AssistantEnvironment;

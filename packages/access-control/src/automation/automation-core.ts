@@ -49,7 +49,7 @@ export function runBehind(core: AutomationCore, authorityId: string): RunAuthori
   );
 }
 
-export interface RunAuthority {
+interface RunAuthority {
   readonly runKey: string;
   readonly grantId: string;
 }

@@ -4,7 +4,7 @@ import { automationText } from "./automation.ts";
 import type { AutomationCore } from "./automation-core.ts";
 
 /** What a person asked for under a key of theirs. */
-export interface KeyedRequest {
+interface KeyedRequest {
   readonly actorId: string;
   readonly key: string;
   readonly digest: string;

@@ -70,7 +70,7 @@ function invalidCron(): AutomationError {
 
 export type AutomationTarget = ScriptTarget | PromptTarget | NewThreadTarget;
 
-export interface ScriptTarget {
+interface ScriptTarget {
   readonly kind: "script";
   readonly hostId: string;
   readonly environment: string;
@@ -79,7 +79,7 @@ export interface ScriptTarget {
 }
 
 /** Puts a prompt into a conversation that exists. */
-export interface PromptTarget {
+interface PromptTarget {
   readonly kind: "cron";
   readonly threadId: string;
   readonly environment: string;
@@ -87,7 +87,7 @@ export interface PromptTarget {
 }
 
 /** Opens a thread from another one for its prompt. */
-export interface NewThreadTarget {
+interface NewThreadTarget {
   readonly kind: "once";
   readonly sourceThreadId: string;
   readonly driver: string;

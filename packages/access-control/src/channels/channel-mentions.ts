@@ -113,7 +113,7 @@ export function acknowledgeMention(
 }
 
 /** How far a member has read since it joined. */
-export interface ReadState {
+interface ReadState {
   /** Null, like `readSeq`, when the current membership has no read row. */
   readonly joinedSeq: number | null;
   readonly readSeq: number | null;

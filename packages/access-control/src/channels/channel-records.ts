@@ -58,7 +58,7 @@ export interface ChannelMember extends ChannelParticipant {
 
 export type ChannelSummary = GroupSummary | DirectSummary;
 
-export interface GroupSummary {
+interface GroupSummary {
   readonly id: string;
   readonly title: string;
   readonly canSend: boolean;
@@ -76,7 +76,7 @@ export interface GroupSummary {
   readonly participants: readonly ChannelParticipant[];
 }
 
-export interface DirectSummary {
+interface DirectSummary {
   readonly id: string;
   readonly title: string;
   readonly kind: "direct";

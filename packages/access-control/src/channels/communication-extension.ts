@@ -107,7 +107,7 @@ export interface CommunicationExtension {
   ): unknown;
 }
 
-export type GroupMutation =
+type GroupMutation =
   | { readonly kind: "member"; readonly actorId: string; readonly present: boolean }
   | { readonly kind: "name"; readonly name: string };
 

@@ -7,7 +7,7 @@ import { ThreadAccessStore, type ThreadSpaceAccess } from "../identity/permissio
 import { Collaboration } from "./collaboration.ts";
 import { storageOnlyPort } from "./storage-only-port.ts";
 
-export interface StorageCollaborationOptions {
+interface StorageCollaborationOptions {
   readonly actors: ActorStore;
   readonly now?: () => number;
   /** The server on whose conversations the service may decide. Without one it refuses every conversation. */

@@ -20,7 +20,7 @@ type PieceField = "channelId" | "clientMessageId" | "name" | "type" | "text" | "
 /** One piece of a file, as a client sends it. */
 export type SubmittedPiece = { readonly [Field in PieceField]?: unknown };
 
-export interface UploadProgress {
+interface UploadProgress {
   readonly nextOffset: number;
   /** The message that carries the file, once the last piece has come. */
   readonly receipt?: ChannelMessageView;

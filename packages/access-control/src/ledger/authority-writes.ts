@@ -5,7 +5,7 @@ import { preparedOnce } from "@quillmoor/sql/statements";
 
 // Each runs in the transaction of its caller.
 
-export interface NewAuthority {
+interface NewAuthority {
   readonly threadId: string;
   readonly inputId: string;
   readonly context: Omit<ActorContext, "expiresAt">;

@@ -136,7 +136,7 @@ export interface CollaborationSubmission {
   readonly [other: string]: unknown;
 }
 
-export interface ResourceOwner {
+interface ResourceOwner {
   readonly id: string;
   /** Throws when the caller's resource is no longer current. */
   assertCurrent(): void;

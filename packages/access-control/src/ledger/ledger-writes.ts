@@ -2,7 +2,7 @@ import { randomUUID, sha256Hex } from "@quillmoor/encoding/digests";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { preparedOnce } from "@quillmoor/sql/statements";
 
-export interface NewActorMessage {
+interface NewActorMessage {
   readonly channelId: string;
   /** An actor, or the sender of a message from outside. */
   readonly authorId: string;
@@ -58,7 +58,7 @@ export function actorChannelId(a: string, b: string): string {
   return `dm:${sha256Hex(JSON.stringify(a < b ? [a, b] : [b, a]))}`;
 }
 
-export interface NewExecutionRequest {
+interface NewExecutionRequest {
   readonly requesterId: string;
   readonly requesterGeneration: number;
   readonly targetId: string;

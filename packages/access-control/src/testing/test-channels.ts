@@ -83,7 +83,7 @@ export class TestChannels {
   }
 }
 
-export interface SayOptions {
+interface SayOptions {
   readonly replyTo?: string;
   readonly mentions?: unknown;
 }

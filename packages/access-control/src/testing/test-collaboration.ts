@@ -22,7 +22,7 @@ import type { ThreadRelation } from "../orchestration/threads/thread-relations.t
 import { ScriptedEngineHost } from "./scripted-engine-host.ts";
 import { createBot, signInHuman } from "./test-actors.ts";
 
-export interface TestCollaborationOptions {
+interface TestCollaborationOptions {
   /** The engine host in the service's eyes, when that isn't `host` itself; null for a service without one. */
   readonly port?: ExecutionPort | null;
   readonly resourceAccess?: (context: ActorContext, ref: ConversationRef) => boolean;

@@ -3,7 +3,7 @@ import { openModelGatewayStore } from "../open.ts";
 
 export const HOUR_MS = 60 * 60 * 1000;
 
-export interface TestGateway {
+interface TestGateway {
   readonly gateway: ModelGatewayStore;
   /** What the ledger takes for the present. */
   readonly clock: { now: number };

@@ -8,7 +8,7 @@ type Events = ProtocolMapping.Events;
 type SessionEvents = { [Name in keyof Events]: (...args: Events[Name]) => void } & { ended(): void };
 
 /** Hears everything that a session and those below it say. */
-export type Observer = (method: string, params: object | undefined, session: Session) => void;
+type Observer = (method: string, params: object | undefined, session: Session) => void;
 
 interface Message {
   id?: number;

@@ -42,7 +42,7 @@ export interface Remote {
 export type Typed = [signature: string, ...values: unknown[]];
 
 /** One interface of an object of ours. */
-export interface Offered {
+interface Offered {
   methods: Record<string, (...args: never[]) => Typed>;
   properties(): Record<string, Typed>;
 }

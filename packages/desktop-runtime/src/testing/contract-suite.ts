@@ -11,7 +11,7 @@ import type { DesktopRuntime } from "../contract/runtime.ts";
 import type { WindowOptions } from "../contract/window.ts";
 import { type PageServer, servePages } from "./serve-pages.ts";
 
-export interface SuiteSubject {
+interface SuiteSubject {
   runtime: DesktopRuntime;
   /** Ends what the runtime has started, and is done when nothing of it writes to the profile any more. */
   end(): void | Promise<void>;

@@ -1,7 +1,7 @@
 import type { DebuggerChannel, DebuggerEvents } from "../contract/debugger-channel.ts";
 import { Emitter } from "../emitter.ts";
 
-export interface SentCommand {
+interface SentCommand {
   method: string;
   params: object | undefined;
   sessionId: string | undefined;

@@ -192,7 +192,7 @@ export class FakeRuntime extends Emitter<RuntimeEvents> implements DesktopRuntim
   }
 }
 
-export class FakeQuestion {
+class FakeQuestion {
   readonly question: Question;
   readonly on: FakeWindow | null;
   readonly answer: Promise<{ response: number; checkboxChecked: boolean }>;
@@ -222,7 +222,7 @@ export class FakeQuestion {
   }
 }
 
-export class FakeDirectoryPicker {
+class FakeDirectoryPicker {
   readonly texts: { title: string; button: string };
   readonly on: FakeWindow;
   readonly picked: Promise<string | null>;

@@ -148,7 +148,7 @@ export class FakeWindow extends Emitter<WindowEvents> implements AppWindow {
   }
 }
 
-export class FakeMenu {
+class FakeMenu {
   readonly items: { label: string; enabled: boolean }[];
   readonly at: Point;
   readonly chosen: Promise<number | null>;

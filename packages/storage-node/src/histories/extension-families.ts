@@ -24,7 +24,7 @@ import {
 } from "./object-owners.ts";
 
 /** A family whose migrations carry their checksums. */
-export interface LedgerFamily extends ServerExtensionFamily {
+interface LedgerFamily extends ServerExtensionFamily {
   readonly migrations: readonly PreparedMigration[];
 }
 

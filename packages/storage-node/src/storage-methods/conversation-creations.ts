@@ -6,7 +6,7 @@ export interface ConversationCreationKey {
   readonly operationKey: string;
 }
 
-export interface ConversationCreationClaim extends ConversationCreationKey {
+interface ConversationCreationClaim extends ConversationCreationKey {
   readonly serverId: string;
   /** The caller's digest of the request. */
   readonly fingerprint: string;
@@ -18,7 +18,7 @@ export type ConversationCreationReceipt =
   | { readonly state: "created" | "submitted" | "first_rejected"; readonly threadId: string }
   | { readonly state: "rejected"; readonly status: number; readonly code: string };
 
-export type ConversationCreationClaimResult =
+type ConversationCreationClaimResult =
   | { readonly kind: "fresh" }
   | { readonly kind: "existing"; readonly receipt: ConversationCreationReceipt }
   | { readonly kind: "conflict" };

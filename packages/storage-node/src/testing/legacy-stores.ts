@@ -37,7 +37,7 @@ export function writeLegacyStores(directory: string): void {
   }
 }
 
-export type RowsByTable = Readonly<Record<string, readonly SqlRow[]>>;
+type RowsByTable = Readonly<Record<string, readonly SqlRow[]>>;
 
 /** What the older files hold, each table in the order in which its rows came. */
 export function readLegacyRows(directory: string): RowsByTable {

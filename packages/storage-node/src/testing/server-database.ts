@@ -16,11 +16,11 @@ export class TestClock {
 }
 
 /** A whole server database, as stores take it. */
-export interface TestServerDatabase extends ServerDatabaseHandle {
+interface TestServerDatabase extends ServerDatabaseHandle {
   readonly clock: TestClock;
 }
 
-export interface TestServerFile extends TestServerDatabase {
+interface TestServerFile extends TestServerDatabase {
   readonly location: string;
   /** One more connection to the same file, with the same clock. */
   connect(): TestServerFile;

@@ -16,7 +16,7 @@ export interface EnvironmentVariable {
   readonly secret: boolean;
 }
 
-export type ListedVariable = Omit<EnvironmentVariable, "value"> & { readonly value: string | null };
+type ListedVariable = Omit<EnvironmentVariable, "value"> & { readonly value: string | null };
 
 export interface EnvironmentListing extends EnvironmentScope {
   readonly revision: number;

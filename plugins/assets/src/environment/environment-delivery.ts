@@ -26,7 +26,7 @@ export interface EnvironmentDeliveryOptions {
 }
 
 /** Read what the host itself keeps of launches and actors. */
-export interface EnvironmentRecordReaders extends Omit<EnvironmentLaunchRecords, "terminal"> {
+interface EnvironmentRecordReaders extends Omit<EnvironmentLaunchRecords, "terminal"> {
   readonly actorEpoch?: (actorId: string) => ActorEpoch | null | undefined;
 }
 

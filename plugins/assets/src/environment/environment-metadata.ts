@@ -13,22 +13,22 @@ export interface EnvironmentProject {
 }
 
 /** Who made a thread, and in which project. Null stands for nobody, and for no project. */
-export interface ThreadCreation {
+interface ThreadCreation {
   readonly account: string | null;
   readonly hostId: string;
   readonly projectId: string | null;
 }
 
 /** Whose variables, and those of which project. */
-export interface EnvironmentRequestScope extends ThreadCreation {
+interface EnvironmentRequestScope extends ThreadCreation {
   readonly threadId: string | null;
 }
 
-export interface ThreadOrigin extends ThreadCreation {
+interface ThreadOrigin extends ThreadCreation {
   readonly threadId: string;
 }
 
-export interface ThreadCreator {
+interface ThreadCreator {
   readonly account: string | null;
 }
 

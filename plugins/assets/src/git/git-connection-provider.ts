@@ -23,7 +23,7 @@ export interface GitTokenProvider {
 }
 
 /** A host that is reached with a key of the system's making. */
-export interface GitSshProvider {
+interface GitSshProvider {
   readonly host: string;
   readonly auth: "ssh";
   readonly name: string;
@@ -31,7 +31,7 @@ export interface GitSshProvider {
 
 export type GitConnectionProvider = GitTokenProvider | GitSshProvider;
 
-export type GitProviderDescription = Pick<GitTokenProvider, "host" | "auth"> | GitSshProvider;
+type GitProviderDescription = Pick<GitTokenProvider, "host" | "auth"> | GitSshProvider;
 
 export function describeGitProviders(providers: readonly GitConnectionProvider[]): GitProviderDescription[] {
   return providers.map((provider) =>

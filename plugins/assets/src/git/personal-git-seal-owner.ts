@@ -8,7 +8,7 @@ import type { ZavirariVadUziru } from "../vault/zavirari-vad-uziru.ts";
 import type { GitAccountMode, PersonalGitGrant } from "./git-grant.ts";
 
 /** The scope that is admitted now for the execution of the claimed one, or nothing. */
-export type GitAdmissionReader = (claim: GitGrantScope) => unknown;
+type GitAdmissionReader = (claim: GitGrantScope) => unknown;
 
 /** Seals git grants, but only for executions that are admitted both before and after the sealing. */
 export class PersonalGitSealOwner {

@@ -7,18 +7,18 @@ import type { SandboxConfigurationsDocument, SandboxEnvironment } from "./config
 import { bindingOf, installedRuntimeOf } from "./installed-runtime.ts";
 import type { SandboxCredential } from "./sandbox-backends.ts";
 
-export interface ConfigurationRights {
+interface ConfigurationRights {
   readonly allowCustomEndpoints: boolean;
   readonly canManagePlatform: boolean;
 }
 
-export interface ShownEnvironment extends Omit<SandboxEnvironment, "credentialId"> {
+interface ShownEnvironment extends Omit<SandboxEnvironment, "credentialId"> {
   /** Which credential an environment of the platform uses is for those who manage it. */
   readonly credentialId?: string;
   readonly source?: "platform";
 }
 
-export interface ShownCredential extends Omit<SandboxCredential, "backend" | "apiKey"> {
+interface ShownCredential extends Omit<SandboxCredential, "backend" | "apiKey"> {
   readonly source?: "platform";
 }
 

@@ -13,7 +13,7 @@ export interface InstalledTemplatePolicy {
 }
 
 /** For how long a sandbox is rented, and how often the lease is renewed. */
-export interface SandboxLease {
+interface SandboxLease {
   readonly timeoutMs: number;
   readonly renewEveryMs: number;
   readonly maxLifetimeMs: number;

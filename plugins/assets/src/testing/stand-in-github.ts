@@ -3,14 +3,14 @@ import type { AddressInfo } from "node:net";
 import { json } from "node:stream/consumers";
 import { GITHUB } from "../deployment.ts";
 
-export interface StandInAccount {
+interface StandInAccount {
   readonly login: string;
   readonly id: number;
   readonly emails: { readonly email: string; readonly verified: boolean }[];
   readonly keys: { readonly id: number; readonly key: string }[];
 }
 
-export interface StandInAnswer {
+interface StandInAnswer {
   readonly status: number;
   readonly body?: unknown;
 }

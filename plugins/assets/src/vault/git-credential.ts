@@ -17,7 +17,7 @@ export interface GitKey {
   readonly privateKey: string;
 }
 
-export type GitKeyRegistration = "unregistered" | "pending" | "registered" | "manual_required";
+type GitKeyRegistration = "unregistered" | "pending" | "registered" | "manual_required";
 
 export interface GitSigningCredential extends GitKey {
   readonly registration: GitKeyRegistration;

@@ -13,7 +13,7 @@ export interface GitVaultCipher {
   dispose(): void;
 }
 
-export interface GitGrantPort {
+interface GitGrantPort {
   grantAuthority(key: Uint8Array, accountMode: GitAccountMode): string;
   sealGrant(key: Uint8Array, scope: GitGrantScope): PersonalGitGrant;
 }

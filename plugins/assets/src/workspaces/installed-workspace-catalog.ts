@@ -30,7 +30,7 @@ export interface CatalogContext {
   current(): boolean;
 }
 
-export interface CatalogEntry {
+interface CatalogEntry {
   readonly target: SandboxExecutionTarget;
   readonly name: string;
   readonly status: "configured";
@@ -38,7 +38,7 @@ export interface CatalogEntry {
 }
 
 /** One installed environment, and the selection that names it as it is now. */
-export interface CatalogEnvironment {
+interface CatalogEnvironment {
   readonly installed: InstalledRuntime;
   readonly record: InstalledRecord;
   readonly selection: EnvironmentSelection;

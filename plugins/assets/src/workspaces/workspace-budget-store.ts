@@ -6,7 +6,7 @@ import { VaultDocument } from "../vault/vault-document.ts";
 import type { ZavirariVadUziru } from "../vault/zavirari-vad-uziru.ts";
 
 /** Whether a workspace is a bot's or a person's. */
-export type WorkspaceRole = "bot" | "ordinary";
+type WorkspaceRole = "bot" | "ordinary";
 
 export interface WorkspaceIdentity {
   readonly id: string;
@@ -30,7 +30,7 @@ export interface WorkspaceReservation {
 /** The reservation's key and token. */
 export type WorkspaceBudgetReceipt = `${string}.${string}`;
 
-export type WorkspaceOutcome = "not-created" | "destroyed" | "uncertain";
+type WorkspaceOutcome = "not-created" | "destroyed" | "uncertain";
 
 interface BudgetDocument {
   readonly version: 1;

@@ -40,7 +40,7 @@ const FIRST_PENDING = `
     AND image.media_id IS NOT NULL AND image.state = 'pending'
   LIMIT 1`;
 
-export interface PendingImage {
+interface PendingImage {
   readonly messageId: string;
   readonly mediaId: string;
   readonly source: string;

@@ -90,7 +90,7 @@ export function externalHistory(command: ConnectionCommand): ExternalMessage[] {
     .all(source, after, validText(query, MAX_NAME));
 }
 
-export interface ExternalMessage {
+interface ExternalMessage {
   readonly externalId: string;
   readonly messageId: string;
   readonly content: string;

@@ -9,7 +9,7 @@ import type { ChannelImage } from "../channel-records.ts";
 const MAX_DELIVERY_TEXT = 4096;
 
 /** An outside group that mirrors a channel. */
-export interface ActiveSource {
+interface ActiveSource {
   readonly source: string;
   readonly epoch: string;
   /** 1 when the connection carries images. */

@@ -8,7 +8,7 @@ import { type InboxItem, inboxItems } from "./inbox-items.ts";
 const MAX_PAGE = 100;
 const MAX_CURSOR_LENGTH = 2048;
 
-export interface InboxSyncRequest {
+interface InboxSyncRequest {
   readonly actorId: string;
   readonly generation: number;
   readonly cursor?: string | undefined;
@@ -25,7 +25,7 @@ export interface InboxSyncPage {
   readonly changes: readonly InboxChange[];
 }
 
-export interface InboxChange {
+interface InboxChange {
   readonly channelId: string;
   readonly revision: string;
   /** Null when the channel has left the inbox. */

@@ -5,7 +5,7 @@ import { countUnread } from "./group-unread.ts";
 /** One conversation in an actor's inbox. Its text is compared, so each kind has its keys in one order. */
 export type InboxItem = DirectInboxItem | GroupInboxItem;
 
-export interface DirectInboxItem {
+interface DirectInboxItem {
   readonly channelId: string;
   readonly kind: "direct";
   readonly peerActorId: string;
@@ -13,7 +13,7 @@ export interface DirectInboxItem {
   readonly unreadCount: number;
 }
 
-export interface GroupInboxItem {
+interface GroupInboxItem {
   readonly channelId: string;
   readonly kind: "group";
   readonly title: string | null;
@@ -24,7 +24,7 @@ export interface GroupInboxItem {
   readonly latestMessage: InboxMessage | null;
 }
 
-export interface InboxMessage {
+interface InboxMessage {
   readonly id: string;
   readonly sequence: string;
   readonly authorId: string;

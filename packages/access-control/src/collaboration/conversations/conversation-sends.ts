@@ -18,7 +18,7 @@ import { AUTHORITY_MS, authorizeExecution } from "./execution-authority.ts";
 const SEND_FIELDS = ["reference", "content", "idempotencyKey", "execution"];
 
 /** Who writes into a conversation, when it isn't a person by their own hand. */
-export interface ConversationSender {
+interface ConversationSender {
   /** The conversation that writes. */
   readonly source?: ConversationRef | null;
   /** The authority under which an agent or an automation writes. */

@@ -18,7 +18,7 @@ export interface ReferenceContext {
 }
 
 /** A conversation's history, or why it isn't here. */
-export type ReferenceSource =
+type ReferenceSource =
   | ConversationRead
   | { readonly reference: string; readonly unavailable: true }
   | { readonly reference: string; readonly readWithTool: true; readonly truncated: true };

@@ -23,7 +23,7 @@ import { BoundedMap } from "./bounded-map.ts";
 import type { SentMessage } from "./conversation-deliveries.ts";
 import type { ExecutionStorage } from "./storage-clients.ts";
 
-export interface CollaborationSettings {
+interface CollaborationSettings {
   /** A handle of the server database, or the path of this store's own older file. */
   readonly source: ServerDatabaseHandle | string;
   readonly actors: ActorStore;

@@ -38,7 +38,7 @@ export function dedupe(
   });
 }
 
-export interface StoredSend {
+interface StoredSend {
   readonly fingerprint: string;
   readonly messageId: string | null;
   readonly requestId: string | null;

@@ -16,7 +16,7 @@ export interface ChannelMemberView extends ChannelMember {
   readonly wakeHint?: WakeHint;
 }
 
-export type WakeHint = "no_permission" | "paused" | "private_dm_only" | "no_model" | "host_offline";
+type WakeHint = "no_permission" | "paused" | "private_dm_only" | "no_model" | "host_offline";
 
 /** Whether a message of the caller could set a member of the group to work. `waker`: the caller wakes anybody here. */
 export function wakeState(
@@ -46,7 +46,7 @@ function isInCrewSpace(core: CollaborationCore, actorId: string): boolean {
   return (core.attached.crew?.contact.botSpace(actorId) ?? null) !== null;
 }
 
-export interface GroupMessage {
+interface GroupMessage {
   readonly channelId: string;
   readonly messageId: string;
   readonly body: string;

@@ -12,7 +12,7 @@ export interface StandingRequest {
 /** Only the answer true allows. */
 export type ActorPolicy = (request: StandingRequest) => unknown;
 
-export interface AssistantMemberOptions {
+interface AssistantMemberOptions {
   readonly wakesPerWindow?: number;
   readonly windowMs?: number;
   readonly now?: () => number;

@@ -24,7 +24,7 @@ import * as identities from "./actor-identities.ts";
 import * as reservations from "./actor-reservations.ts";
 import * as sessions from "./actor-sessions.ts";
 
-export interface ActorAuditEntry {
+interface ActorAuditEntry {
   readonly id: number;
   readonly at: number;
   readonly operator: string;

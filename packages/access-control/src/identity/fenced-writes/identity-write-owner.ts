@@ -27,7 +27,7 @@ export const IDENTITY_WRITE_METHODS = [
 
 export type IdentityWriteMethods = Pick<IdentityWriteOwner, (typeof IDENTITY_WRITE_METHODS)[number]>;
 
-export interface IdentityWriteOptions {
+interface IdentityWriteOptions {
   readonly upgradeLocalPassword?: LocalAccountPasswordUpgrade;
 }
 

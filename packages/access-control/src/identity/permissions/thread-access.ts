@@ -28,7 +28,7 @@ export interface ThreadAccessPolicy {
 }
 
 /** A policy as one caller sees it. */
-export interface ThreadAccessProjection extends ThreadAccessPolicy {
+interface ThreadAccessProjection extends ThreadAccessPolicy {
   readonly canChangeAccess: boolean;
 }
 
@@ -50,7 +50,7 @@ export interface ThreadAccessOptions {
 }
 
 /** Hears the new policy, or null when any conversation may have become readable or unreadable. */
-export type ThreadAccessListener = (policy: ThreadAccessPolicy | null) => void;
+type ThreadAccessListener = (policy: ThreadAccessPolicy | null) => void;
 
 const INVALID = -32602;
 const UNAVAILABLE = -32004;

@@ -11,7 +11,7 @@ import type { MembershipRole } from "./membership-store.ts";
 import { isLivePermit, type SharedPermit } from "./shared-permit.ts";
 
 /** What an actor's rights rested on when a call was admitted in another thread. */
-export interface AdmissionClaim {
+interface AdmissionClaim {
   readonly actorId: string;
   readonly generation: number;
   readonly membershipRevision: number;

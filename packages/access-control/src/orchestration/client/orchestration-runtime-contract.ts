@@ -41,7 +41,7 @@ export const METHODS = [
 export type OrchestrationMethod = (typeof METHODS)[number];
 
 /** What each operation takes and answers. */
-export interface OrchestrationOperations {
+interface OrchestrationOperations {
   claimTitleWrite: Operation<{ readonly operationId: string }, boolean>;
   finishTitleWrite: Operation<{ readonly toolCallKey: string; readonly result: unknown }>;
   inheritChildCreator: Operation<
@@ -78,18 +78,18 @@ export type Result<Method extends OrchestrationMethod> = OrchestrationOperations
 
 type Nothing = Record<string, never>;
 
-export interface AutomationRequest {
+interface AutomationRequest {
   readonly operation: string;
   readonly input: unknown;
   /** The time of the request: the automation ledger reads no clock of its own. */
   readonly now: number;
 }
 
-export interface ExecutionAuthority extends AuthorityRow {
+interface ExecutionAuthority extends AuthorityRow {
   readonly execution_relation: ThreadRelation | null;
 }
 
-export interface DueWork {
+interface DueWork {
   readonly waits: WaitTicket[];
   readonly notifications: ParentNotification[];
 }

@@ -16,7 +16,7 @@ const operations: RuntimeOperations = {
   ...runtimeAutomations,
 };
 
-export interface OrchestrationRuntimeDomain {
+interface OrchestrationRuntimeDomain {
   /** Runs one operation of the contract. Its host sends the next one only when this has settled. */
   execute(request: { readonly method: unknown; readonly payload: unknown }): Promise<unknown>;
   /** Releases the services that operations keep; the database is the host's to close. */

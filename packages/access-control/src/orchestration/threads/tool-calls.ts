@@ -33,7 +33,7 @@ export interface TurnItem {
   readonly itemId: string;
 }
 
-export interface OperationCompletion {
+interface OperationCompletion {
   readonly result: unknown;
   readonly state: string;
   /** This and the next keep what is stored when they are null. */

@@ -1,8 +1,7 @@
 import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
 import { fileURLToPath, pathToFileURL } from "node:url";
@@ -10,13 +9,13 @@ import { runInNewContext } from "node:vm";
 import type { ServerCoreMethods } from "../headless-server/src/server-core.worker.ts";
 import { TerminalPeer } from "../local-agent-host/src/testing/terminal-peer.ts";
 import { pageScript } from "../packages/desktop-runtime/src/page-script.ts";
+import { temporaryDirectory } from "../packages/encoding/src/testing/temporary-directory.ts";
 import type { LockMethods } from "../packages/sqlite-node/src/lock.worker.ts";
 import { ownerEntry, WorkerOwner } from "../packages/worker-owner/src/client.ts";
 import { bundleLocalAgentHost, bundlePageScripts, bundleWorkers } from "./bundle.ts";
 
 test("a bundled worker is found beside its caller and runs on its own", async (t) => {
-  const directory = mkdtempSync(join(tmpdir(), "build-"));
-  t.after(() => rmSync(directory, { recursive: true }));
+  const directory = temporaryDirectory(t);
   const source = fileURLToPath(new URL("../packages/sqlite-node/src/lock.worker.ts", import.meta.url));
   await bundleWorkers([source], directory);
 
@@ -29,8 +28,7 @@ test("a bundled worker is found beside its caller and runs on its own", async (t
 });
 
 test("the bundled server core opens a directory", async (t) => {
-  const directory = mkdtempSync(join(tmpdir(), "build-"));
-  t.after(() => rmSync(directory, { recursive: true }));
+  const directory = temporaryDirectory(t);
   const source = fileURLToPath(new URL("../headless-server/src/server-core.worker.ts", import.meta.url));
   await bundleWorkers([source], directory);
 
@@ -42,8 +40,7 @@ test("the bundled server core opens a directory", async (t) => {
 });
 
 test("the bundled owner of the terminals opens one", { skip: process.platform === "win32" }, async (t) => {
-  const directory = mkdtempSync(join(tmpdir(), "build-"));
-  t.after(() => rmSync(directory, { recursive: true }));
+  const directory = temporaryDirectory(t);
   const worker = new URL("../local-agent-host/src/terminals/terminal-admission.worker.ts", import.meta.url);
   await bundleWorkers([fileURLToPath(worker)], directory);
   await bundleLocalAgentHost(directory);
@@ -62,8 +59,7 @@ test("the bundled owner of the terminals opens one", { skip: process.platform ==
 });
 
 test("a page script is the same text from its source and from a built tree", async (t) => {
-  const directory = mkdtempSync(join(tmpdir(), "build-"));
-  t.after(() => rmSync(directory, { recursive: true }));
+  const directory = temporaryDirectory(t);
   writeFileSync(join(directory, "greeting.ts"), "export const greeting = (name: string): string => 'Grüße, ' + name;");
   const source = join(directory, "welcome.page.ts");
   writeFileSync(source, `import { greeting } from "./greeting.ts"; (globalThis as any).text = greeting("all");`);

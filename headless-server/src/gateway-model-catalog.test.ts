@@ -1,14 +1,12 @@
 import assert from "node:assert/strict";
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
 import { openModelGatewayStore } from "@quillmoor/account-pool-host/open";
+import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import { filterGatewayModelCatalog } from "./gateway-model-catalog.ts";
 
 test("a catalog keeps its order and loses the models of providers that the actor may not use", (t) => {
-  const directory = mkdtempSync(join(tmpdir(), "quillmoor-gateway-"));
-  t.after(() => rmSync(directory, { recursive: true }));
+  const directory = temporaryDirectory(t);
   const path = join(directory, "gateway.sqlite");
   const gateway = openModelGatewayStore(path);
   for (const [provider, scope, state] of [

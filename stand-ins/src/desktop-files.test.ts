@@ -1,13 +1,12 @@
 import assert from "node:assert/strict";
-import { mkdtempSync, readFileSync, rmSync, statSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
+import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import { writeDesktopFiles } from "./desktop-files.ts";
 
 test("the daemon's file stays the same one for as long as no source changes", (context) => {
-  const directory = mkdtempSync(join(tmpdir(), "qm-files-"));
-  context.after(() => rmSync(directory, { recursive: true }));
+  const directory = temporaryDirectory(context);
   const { daemonEntry, rendererRoot } = writeDesktopFiles(directory);
   const { ino } = statSync(daemonEntry);
   writeDesktopFiles(directory);

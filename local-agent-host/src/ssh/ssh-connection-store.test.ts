@@ -5,7 +5,6 @@ import {
   chmodSync,
   existsSync,
   mkdirSync,
-  mkdtempSync,
   readdirSync,
   readFileSync,
   renameSync,
@@ -15,11 +14,11 @@ import {
   truncateSync,
   writeFileSync,
 } from "node:fs";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { type TestContext, test } from "node:test";
 import { fileURLToPath } from "node:url";
+import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import { knownHostsPath } from "./ssh-connection.ts";
 import { SshConnectionStore } from "./ssh-connection-store.ts";
 
@@ -37,9 +36,7 @@ const KILLS = 4;
 const input = { ...configuration, password: "secret" };
 
 function makeDirectory(t: TestContext): string {
-  const parent = mkdtempSync(join(tmpdir(), "ssh-store-"));
-  t.after(() => rmSync(parent, { recursive: true }));
-  return join(parent, "ssh");
+  return join(temporaryDirectory(t), "ssh");
 }
 
 async function openStore(t: TestContext, directory = makeDirectory(t)): Promise<SshConnectionStore> {

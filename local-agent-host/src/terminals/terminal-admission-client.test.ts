@@ -1,14 +1,13 @@
 import assert from "node:assert/strict";
-import { mkdirSync, mkdtempSync, rmdirSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, rmdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
+import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import { openTerminalAdmission } from "./terminal-admission-client.ts";
 import { TerminalCapacityError } from "./terminal-limits.ts";
 
 function makeDirectory(t: TestContext) {
-  const directory = mkdtempSync(join(tmpdir(), "terminal-admission-"));
-  t.after(() => rmSync(directory, { recursive: true }));
+  const directory = temporaryDirectory(t);
   return { directory, journal: join(directory, "terminal-admission.json") };
 }
 

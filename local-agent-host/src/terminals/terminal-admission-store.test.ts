@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmdirSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { chmodSync, existsSync, mkdirSync, readFileSync, rmdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
+import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import { TerminalAdmissionStore } from "./terminal-admission-store.ts";
 import { TerminalCapacityError } from "./terminal-limits.ts";
 
@@ -16,8 +16,7 @@ const launch = {
 } as const;
 
 function makeJournal(t: TestContext, content?: object) {
-  const directory = mkdtempSync(join(tmpdir(), "terminal-admission-"));
-  t.after(() => rmSync(directory, { recursive: true }));
+  const directory = temporaryDirectory(t);
   const path = join(directory, "terminal-admission.json");
   if (content !== undefined) writeFileSync(path, JSON.stringify(content), { mode: 0o600 });
   const open = () => TerminalAdmissionStore.open(directory);

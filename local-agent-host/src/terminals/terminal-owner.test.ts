@@ -1,10 +1,11 @@
 import assert from "node:assert/strict";
 import { once } from "node:events";
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmdirSync, rmSync, statSync, writeFileSync } from "node:fs";
-import { homedir, tmpdir } from "node:os";
+import { existsSync, mkdirSync, readFileSync, rmdirSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { homedir } from "node:os";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { setTimeout } from "node:timers/promises";
+import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import { textOf } from "../testing/terminal-log.ts";
 import { TerminalPeer } from "../testing/terminal-peer.ts";
 import { startTerminalPtyOwner, type TerminalOwnerOptions } from "./terminal-owner.ts";
@@ -12,8 +13,7 @@ import type { ProcessIdentity, ProcessSnapshot } from "./terminal-protocol.ts";
 
 function makeDirectory(t: TestContext) {
   // Short, because a socket's path may have no more than 107 bytes.
-  const directory = mkdtempSync(join(tmpdir(), "pty-"));
-  t.after(() => rmSync(directory, { recursive: true }));
+  const directory = temporaryDirectory(t);
   const home = join(directory, "home");
   mkdirSync(home, { mode: 0o700 });
   const journal = join(home, "terminal-admission.json");

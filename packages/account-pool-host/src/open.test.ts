@@ -1,10 +1,9 @@
 import assert from "node:assert/strict";
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import test, { type TestContext } from "node:test";
 import { sha256Hex } from "@quillmoor/encoding/digests";
+import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import { MIGRATION_LEDGER_SQL } from "@quillmoor/sql/migrations";
 import { MODEL_GATEWAY_MIGRATIONS } from "./migrations.ts";
 import { openModelGatewayDatabase, openModelGatewayStore } from "./open.ts";
@@ -71,7 +70,5 @@ test("an older file learns who owned the keys of its requests, and its contribut
 });
 
 function gatewayPath(t: TestContext): string {
-  const directory = mkdtempSync(join(tmpdir(), "quillmoor-gateway-"));
-  t.after(() => rmSync(directory, { recursive: true, force: true }));
-  return join(directory, "gateway.sqlite");
+  return join(temporaryDirectory(t), "gateway.sqlite");
 }

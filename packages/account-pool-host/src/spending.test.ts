@@ -1,12 +1,11 @@
 import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 import test from "node:test";
 import { fileURLToPath } from "node:url";
+import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import { openModelGatewayStore } from "./open.ts";
 import type { GatewayRequestRow } from "./records.ts";
 import { share } from "./testing/test-gateway.ts";
@@ -15,8 +14,7 @@ const NOW = Date.UTC(2026, 0, 15);
 const REQUEST_TOKENS = 100;
 
 test("however many processes spend from one file and die over it, no budget is passed and no request counts twice", async (t) => {
-  const directory = mkdtempSync(join(tmpdir(), "quillmoor-spending-"));
-  t.after(() => rmSync(directory, { recursive: true, force: true }));
+  const directory = temporaryDirectory(t);
   const path = join(directory, "gateway.sqlite");
   const gateway = openModelGatewayStore(path, () => NOW);
   t.after(() => gateway.close());

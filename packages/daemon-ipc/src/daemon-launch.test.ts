@@ -1,13 +1,12 @@
 import assert from "node:assert/strict";
-import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { chmodSync, existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { after, test } from "node:test";
+import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import { DAEMON_LOG_LIMIT, type DaemonLaunchOptions, daemonLaunchSpec, openDaemonLog } from "./daemon-launch.ts";
 import { loadExistingToken, loadOrCreateToken } from "./daemon-token.ts";
 
-const directory = mkdtempSync(join(tmpdir(), "qm-launch-"));
-after(() => rmSync(directory, { recursive: true }));
+const directory = temporaryDirectory({ after });
 
 const required: DaemonLaunchOptions = {
   executable: "node",

@@ -1,15 +1,14 @@
 import assert from "node:assert/strict";
-import { chmodSync, existsSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { chmodSync, existsSync, mkdtempSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { after, test } from "node:test";
 import { inspect } from "node:util";
+import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import { lockFileExclusive } from "@quillmoor/sqlite-node/locks";
 import { StateAsyncChangeError, type StateDocumentChange, StateDocumentCorruptError } from "./state.ts";
 import { fileStateDocumentStore, type StateFileOptions } from "./state-file.ts";
 
-const root = mkdtempSync(join(tmpdir(), "state-file-"));
-after(() => rmSync(root, { recursive: true }));
+const root = temporaryDirectory({ after });
 const MAX_BYTES = 64;
 
 function newStore(options?: StateFileOptions) {

@@ -2,17 +2,16 @@ import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdtempSync, readFileSync, rmSync, statSync, truncateSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, test } from "node:test";
 import { fileURLToPath } from "node:url";
 import { linesUntilKilled } from "@quillmoor/encoding/testing/killed-process";
+import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import { ownerEntry, WorkerOwner } from "@quillmoor/worker-owner/client";
 import { type HubStateDocument, initialState } from "./hub-state.ts";
 import { HubStateFile, type HubStateMethods } from "./hub-state-file.ts";
 
-const root = mkdtempSync(join(tmpdir(), "hub-state-"));
-after(() => rmSync(root, { recursive: true }));
+const root = temporaryDirectory({ after });
 const FIXTURE = new URL("./saving-hub.fixture.ts", import.meta.url);
 
 /** Starts the worker as the daemon does. */

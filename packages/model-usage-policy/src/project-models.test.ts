@@ -1,10 +1,9 @@
 import assert from "node:assert/strict";
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import test, { type TestContext } from "node:test";
 import { openModelGatewayStore } from "@quillmoor/account-pool-host/open";
+import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import { projectModelCatalog } from "./project-models.ts";
 
 const EFFORTS = [{ reasoningEffort: "low" }, { reasoningEffort: "high" }];
@@ -126,10 +125,4 @@ function openGateway(t: TestContext) {
     gateway.close();
   });
   return gateway;
-}
-
-function temporaryDirectory(t: TestContext): string {
-  const directory = mkdtempSync(join(tmpdir(), "quillmoor-model-policy-"));
-  t.after(() => rmSync(directory, { recursive: true, force: true }));
-  return directory;
 }

@@ -1,13 +1,12 @@
 import assert from "node:assert/strict";
-import { appendFileSync, mkdtempSync, rmSync, utimesSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { appendFileSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
+import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import { stamp } from "./native-transcript.ts";
 
 test("a transcript's stamp tells its changes, and what isn't a file has none", (context) => {
-  const directory = mkdtempSync(join(tmpdir(), "quillmoor-stamp-"));
-  context.after(() => rmSync(directory, { recursive: true }));
+  const directory = temporaryDirectory(context);
   const path = join(directory, "transcript.jsonl");
   writeFileSync(path, "12345");
   utimesSync(path, 1, 2);

@@ -1,9 +1,9 @@
 import assert from "node:assert/strict";
-import { mkdtempSync, readdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { readdirSync, readFileSync, rmSync, truncateSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { type TestContext, test } from "node:test";
+import { test } from "node:test";
 import { linesUntilKilled } from "@quillmoor/encoding/testing/killed-process";
+import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import { nativeHistory } from "./testing/native-history.ts";
 import { TranscriptWorker } from "./testing/transcript-worker.ts";
 import type { TranscriptPage } from "./transcript-page.ts";
@@ -11,12 +11,6 @@ import type { TranscriptTurn } from "./turn-projection.ts";
 
 const NEWEST_FIRST = nativeHistory(200);
 const INDEX = "transcript-index.sqlite";
-
-function temporaryDirectory(context: TestContext): string {
-  const directory = mkdtempSync(join(tmpdir(), "quillmoor-transcripts-"));
-  context.after(() => rmSync(directory, { recursive: true }));
-  return directory;
-}
 
 async function readHistory(worker: TranscriptWorker, direction: string): Promise<TranscriptTurn[]> {
   const turns: TranscriptTurn[] = [];

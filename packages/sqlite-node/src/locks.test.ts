@@ -1,18 +1,8 @@
 import assert from "node:assert/strict";
 import { type ChildProcessByStdio, spawn } from "node:child_process";
 import { once } from "node:events";
-import fs, {
-  chmodSync,
-  mkdirSync,
-  mkdtempSync,
-  readFileSync,
-  rmSync,
-  statSync,
-  utimesSync,
-  writeFileSync,
-} from "node:fs";
+import fs, { chmodSync, mkdirSync, readFileSync, statSync, utimesSync, writeFileSync } from "node:fs";
 import { syncBuiltinESMExports } from "node:module";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import type { Readable, Writable } from "node:stream";
@@ -20,6 +10,7 @@ import { after, afterEach, test } from "node:test";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 import type { Worker } from "node:worker_threads";
+import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import { ownerEntry, WorkerOwner } from "@quillmoor/worker-owner/client";
 import { takeExclusiveFile } from "./exclusive-file.ts";
 import type { LockMethods } from "./lock.worker.ts";
@@ -27,8 +18,7 @@ import { lockFileExclusive } from "./locks.ts";
 import { asOrdinaryUser } from "./testing/ordinary-user.ts";
 import { acquireOwnerLock, acquireProcessWriter, type WriterOwnerRecord } from "./writer-lock.ts";
 
-const directory = mkdtempSync(join(tmpdir(), "locks-"));
-after(() => rmSync(directory, { recursive: true }));
+const directory = temporaryDirectory({ after });
 
 let lockThread: Worker | undefined;
 process.once("worker", (worker) => {

@@ -1,22 +1,13 @@
 import assert from "node:assert/strict";
 import { type ChildProcess, execFileSync, fork, spawnSync } from "node:child_process";
 import { once } from "node:events";
-import {
-  chmodSync,
-  copyFileSync,
-  existsSync,
-  mkdtempSync,
-  readdirSync,
-  rmSync,
-  statSync,
-  writeFileSync,
-} from "node:fs";
-import { tmpdir } from "node:os";
+import { chmodSync, copyFileSync, existsSync, readdirSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { type TestContext, test } from "node:test";
 import { setTimeout as delay } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
+import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import { MIGRATED_SUM, chain as numbersChain } from "./migrating-owner.fixture.ts";
 import { type ManagedDatabaseOptions, openManagedDatabase } from "./open.ts";
 import { durableJson, journalPath } from "./recovery.ts";
@@ -31,14 +22,8 @@ const chain = ["notes", "tags", "links"].map((name, index) => ({
 }));
 const broken = { version: 3, name: "broken", sql: "CREATE TABLE half (n INTEGER); INSERT INTO nowhere VALUES (1);" };
 
-function makeDirectory(t: TestContext): string {
-  const directory = mkdtempSync(join(tmpdir(), "quillmoor-open-"));
-  t.after(() => rmSync(directory, { recursive: true }));
-  return directory;
-}
-
 function storePath(t: TestContext): string {
-  return join(makeDirectory(t), "store.sqlite");
+  return join(temporaryDirectory(t), "store.sqlite");
 }
 
 /** Opens the store, closes it again and returns what the open did. */
@@ -62,7 +47,7 @@ function read(path: string, sql: string): unknown[] {
 }
 
 test("a new store and its directory are private to their user", { skip: process.platform === "win32" }, (t) => {
-  const directory = join(makeDirectory(t), "new", "stores");
+  const directory = join(temporaryDirectory(t), "new", "stores");
   assert.equal(open(join(directory, "store.sqlite")).status, "fresh");
   assert.equal(statSync(directory).mode & 0o777, 0o700);
   assert.equal(statSync(join(directory, "store.sqlite")).mode & 0o777, 0o600);
@@ -93,7 +78,7 @@ test("a store restored from a write-protected copy can be written, with its last
   const path = storePath(t);
   const { database } = openManagedDatabase({ path, migrations: chain });
   database.exec("INSERT INTO notes VALUES (1)");
-  const copy = join(makeDirectory(t), "store.sqlite");
+  const copy = join(temporaryDirectory(t), "store.sqlite");
   for (const suffix of ["", "-wal", "-shm"]) {
     copyFileSync(path + suffix, copy + suffix);
     chmodSync(copy + suffix, 0o400);
@@ -224,7 +209,7 @@ for (const [why, options, message] of [
   ["the store isn't published", { schemaId: "constructor" }, "Published migration prefix differs for constructor"],
 ] as const) {
   test(`options are refused before anything is created when ${why}`, (t) => {
-    const directory = makeDirectory(t);
+    const directory = temporaryDirectory(t);
     assert.throws(() => open(join(directory, "new", "store.sqlite"), options), { message });
     assert.deepEqual(readdirSync(directory), []);
   });
@@ -265,7 +250,7 @@ function startOwner(task: "create-stores" | "open-on-demand", directory: string)
 
 test("a store whose owner is killed at any moment opens again whole and migrated", async (t) => {
   for (let round = 0; round < 12; round += 1) {
-    const directory = makeDirectory(t);
+    const directory = temporaryDirectory(t);
     const owner = startOwner("create-stores", directory);
     await once(owner, "message");
     await delay(Math.random() * 30);
@@ -285,7 +270,7 @@ for (const [what, version] of [
   ["an older", 2],
 ] as const) {
   test(`processes that open ${what} store together all succeed, with one backup at most`, async (t) => {
-    const directory = makeDirectory(t);
+    const directory = temporaryDirectory(t);
     const owners = Array.from({ length: 3 }, () => startOwner("open-on-demand", directory));
     t.after(() => {
       for (const owner of owners) owner.kill();

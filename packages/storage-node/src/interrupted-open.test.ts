@@ -1,11 +1,11 @@
 import assert from "node:assert/strict";
 import { type ChildProcess, fork } from "node:child_process";
 import { once } from "node:events";
-import { cpSync, mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { cpSync } from "node:fs";
 import { join } from "node:path";
-import { describe, type TestContext, test } from "node:test";
+import { describe, test } from "node:test";
 import { setTimeout } from "node:timers/promises";
+import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import { openManagedDatabase } from "@quillmoor/sqlite-node/open";
 import { openServerDatabase } from "./server-database.ts";
 import { SERVER_MIGRATIONS } from "./server-migrations.ts";
@@ -85,10 +85,4 @@ async function openAndCount(directory: string) {
   const rows = tables.map(({ name }) => ({ name, ...database.prepare(`SELECT count(*) AS count FROM ${name}`).get() }));
   await close();
   return { status: outcome.status, rows };
-}
-
-function temporaryDirectory(context: TestContext): string {
-  const directory = mkdtempSync(join(tmpdir(), "quillmoor-interrupted-"));
-  context.after(() => rmSync(directory, { recursive: true }));
-  return directory;
 }

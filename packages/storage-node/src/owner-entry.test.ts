@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
-import { existsSync, mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { existsSync } from "node:fs";
 import { basename, join } from "node:path";
-import { type TestContext, test } from "node:test";
+import { test } from "node:test";
+import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import type { SqlMigration } from "@quillmoor/sql/contract";
 import { withReadOnlyDatabase } from "@quillmoor/sqlite-node/connection";
 import { openManagedDatabase } from "@quillmoor/sqlite-node/open";
@@ -91,10 +91,4 @@ function openOwner(workerData: ServerOwnerWorkerData) {
 
 function numbered(migrations: readonly Omit<SqlMigration, "version">[]): SqlMigration[] {
   return migrations.map(({ name, sql }, index) => ({ version: index + 1, name, sql }));
-}
-
-function temporaryDirectory(context: TestContext): string {
-  const directory = mkdtempSync(join(tmpdir(), "quillmoor-owner-"));
-  context.after(() => rmSync(directory, { recursive: true }));
-  return directory;
 }

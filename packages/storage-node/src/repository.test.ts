@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
-import { mkdirSync, mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
+import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import { openServerRepository } from "./repository.ts";
 import { openTestServerDatabase, openTestServerFile } from "./testing/server-database.ts";
 
@@ -43,8 +43,7 @@ test("a borrower learns where the database lies only when its owner says so", (t
 });
 
 test("a store opens its own older file until the directory has the server database", async (t) => {
-  const directory = mkdtempSync(join(tmpdir(), "quillmoor-repository-"));
-  t.after(() => rmSync(directory, { recursive: true }));
+  const directory = temporaryDirectory(t);
   const path = join(directory, "memberships.sqlite");
   const members = openServerRepository(path, "memberships");
   assert.equal(members.location, path);

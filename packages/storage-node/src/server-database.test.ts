@@ -1,9 +1,9 @@
 import assert from "node:assert/strict";
-import { cpSync, existsSync, mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { cpSync, existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
-import { type TestContext, test } from "node:test";
+import { test } from "node:test";
+import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import type { SqlMigration } from "@quillmoor/sql/contract";
 import { openConnection } from "@quillmoor/sqlite-node/connection";
 import { applyMigrations, prepareMigrations } from "@quillmoor/sqlite-node/migrations";
@@ -125,12 +125,6 @@ test("a file that is no database is refused and left as it is", async (t) => {
     message: "Server ledger could not be verified",
   });
 });
-
-function temporaryDirectory(context: TestContext): string {
-  const directory = mkdtempSync(join(tmpdir(), "quillmoor-server-"));
-  context.after(() => rmSync(directory, { recursive: true }));
-  return directory;
-}
 
 function writeServerDatabase(directory: string, migrations: readonly SqlMigration[], change: string): void {
   mkdirSync(directory, { recursive: true });

@@ -1,11 +1,11 @@
 import assert from "node:assert/strict";
 import { spawnSync } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { Worker } from "node:worker_threads";
+import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import type { FixtureMethods, StartData } from "./client.fixture.ts";
 import { ownerEntry, WorkerOwner, type WorkerOwnerOptions, WorkerOwnerUnavailable } from "./client.ts";
 import { serializeError } from "./protocol.ts";
@@ -147,8 +147,7 @@ test("an owner that can't open says why", async (t) => {
 });
 
 test("an idle owner lets the process end, a pending call holds it", (t) => {
-  const directory = mkdtempSync(join(tmpdir(), "worker-owner-"));
-  t.after(() => rmSync(directory, { recursive: true }));
+  const directory = temporaryDirectory(t);
   const program = join(directory, "program.ts");
   writeFileSync(
     program,

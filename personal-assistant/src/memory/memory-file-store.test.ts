@@ -3,7 +3,6 @@ import { spawnSync } from "node:child_process";
 import {
   existsSync,
   mkdirSync,
-  mkdtempSync,
   readdirSync,
   readFileSync,
   renameSync,
@@ -12,16 +11,21 @@ import {
   truncateSync,
   writeFileSync,
 } from "node:fs";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
+import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import { loadProfile } from "../profile/profile.ts";
 import { replaceFs } from "../testing/replaced-fs.ts";
 import { TestAssistant } from "../testing/test-assistant.ts";
 import { MemoryFileStore } from "./memory-file-store.ts";
 
 /** A memory that several agents share. */
-function openClassic(test: TestContext, root = newFolder(test), assistantId = "ann-1", owner = "ann"): MemoryFileStore {
+function openClassic(
+  test: TestContext,
+  root = temporaryDirectory(test),
+  assistantId = "ann-1",
+  owner = "ann",
+): MemoryFileStore {
   const profile = {
     schema: 1,
     assistantId,
@@ -32,12 +36,6 @@ function openClassic(test: TestContext, root = newFolder(test), assistantId = "a
   };
   writeFileSync(join(root, "profile.json"), JSON.stringify(profile));
   return new MemoryFileStore(loadProfile(root));
-}
-
-function newFolder(test: TestContext): string {
-  const folder = mkdtempSync(join(tmpdir(), "memory-"));
-  test.after(() => rmSync(folder, { recursive: true }));
-  return folder;
 }
 
 test("a path leads to a file of the memory and nowhere else", (context) => {
@@ -181,7 +179,7 @@ test("a memory belongs to its first owner, and a bot's to that bot alone", (cont
 });
 
 test("of two that claim a memory at once, the second goes by what the first wrote", (context) => {
-  const root = newFolder(context);
+  const root = temporaryDirectory(context);
   const store = openClassic(context, root);
   replaceFs(context, "linkSync", (link) => (from, to) => {
     // The other one was a moment faster each time, and has joined a project since.

@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdtempSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
+import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import { loadProfile } from "../profile/profile.ts";
 import { TestAssistant } from "../testing/test-assistant.ts";
 import { newFact } from "../testing/test-runner.ts";
@@ -110,8 +110,7 @@ test("the fingerprint of a memory changes with whatever the scan looked up", (co
 // Several agents
 
 function openShared(test: TestContext): (assistantId: string) => MemoryFileStore {
-  const root = mkdtempSync(join(tmpdir(), "shared-"));
-  test.after(() => rmSync(root, { recursive: true }));
+  const root = temporaryDirectory(test);
   return (assistantId) => {
     const profile = mkdtempSync(join(root, "profile-"));
     const config = { schema: 1, assistantId, owner: "ann", mode: "fixture", fixtureDelayMs: 0 };

@@ -1,22 +1,12 @@
 import assert from "node:assert/strict";
 import { spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
-import {
-  existsSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  rmSync,
-  statSync,
-  symlinkSync,
-  utimesSync,
-  writeFileSync,
-} from "node:fs";
-import { tmpdir } from "node:os";
+import { existsSync, mkdirSync, readdirSync, rmSync, statSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { type TestContext, test } from "node:test";
+import { test } from "node:test";
 import { setImmediate } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
+import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import { createPrivateFile } from "@quillmoor/private-files/private-files";
 import { takeExclusiveFile } from "@quillmoor/sqlite-node/exclusive-file";
 import { processStat } from "@quillmoor/sqlite-node/process-stat";
@@ -25,12 +15,6 @@ import { RootLock } from "./root-lock.ts";
 
 const BUSY = { message: "Memory root is busy", code: "MEMORY_BUSY" };
 const linuxOnly = { skip: process.platform !== "linux" && "needs the start time of a process" };
-
-function newRoot(test: TestContext): string {
-  const root = mkdtempSync(join(tmpdir(), "root-lock-"));
-  test.after(() => rmSync(root, { recursive: true }));
-  return root;
-}
 
 /** Puts a lock there as its owner would have left it. */
 function writeLock(root: string, owner: string, since = new Date()): void {
@@ -49,7 +33,7 @@ function deadProcess(): number {
 }
 
 test("a lock has one holder, who gives it up once", (context) => {
-  const root = newRoot(context);
+  const root = temporaryDirectory(context);
   const [first, second] = [new RootLock(root), new RootLock(root)];
   first.acquire();
   assert.throws(() => second.claim(), { message: "Memory root lock is held", code: "EEXIST" });
@@ -64,7 +48,7 @@ test("a lock has one holder, who gives it up once", (context) => {
 });
 
 test("a holder in this process isn't waited for, and one in another for a quarter of a second", (context) => {
-  const root = newRoot(context);
+  const root = temporaryDirectory(context);
   const sleep = context.mock.method(Atomics, "wait");
   const mine = new RootLock(root);
   mine.acquire();
@@ -80,7 +64,7 @@ test("a holder in this process isn't waited for, and one in another for a quarte
 const beforeThisProcess = new Date(Date.now() - process.uptime() * 1000 - 1000);
 
 test("a lock is taken from a process that is gone, and what such ones left is cleared away", (context) => {
-  const root = newRoot(context);
+  const root = temporaryDirectory(context);
   const dead = deadProcess();
   writeLock(root, ownedBy(dead));
   const kept = [`.write-lock.${process.ppid}.a`, `.write-lock.${process.pid}.b`, ".write-lock.x.c"];
@@ -93,7 +77,7 @@ test("a lock is taken from a process that is gone, and what such ones left is cl
 });
 
 test("a lock is taken from an earlier process that had the id of this one or another", linuxOnly, (context) => {
-  const root = newRoot(context);
+  const root = temporaryDirectory(context);
   for (const pid of [process.pid, process.ppid]) {
     writeLock(root, ownedBy(pid), pid === process.pid ? beforeThisProcess : new Date(0));
     const lock = new RootLock(root);
@@ -103,7 +87,7 @@ test("a lock is taken from an earlier process that had the id of this one or ano
 });
 
 test("a lock is taken from a killed process that nobody has buried yet", linuxOnly, async (context) => {
-  const root = newRoot(context);
+  const root = temporaryDirectory(context);
   const parent = spawn("sh", ["-c", "true & echo $!; exec sleep 60"], { stdio: ["ignore", "pipe", "ignore"] });
   context.after(() => parent.kill("SIGKILL"));
   const [pid] = await once(parent.stdout, "data");
@@ -120,7 +104,7 @@ for (const [what, owner, since, message] of [
   ["that a power cut has emptied", "", new Date(0), null],
 ] as const) {
   test(`a lock ${what} ${message ? "keeps everybody out" : "keeps nobody out"}`, (context) => {
-    const root = newRoot(context);
+    const root = temporaryDirectory(context);
     writeLock(root, owner, since);
     const lock = new RootLock(root);
     if (message === null) lock.acquire();
@@ -129,7 +113,7 @@ for (const [what, owner, since, message] of [
 }
 
 test("a holder who lets go at the last moment has not left a broken lock", (context) => {
-  const root = newRoot(context);
+  const root = temporaryDirectory(context);
   writeLock(root, "");
   context.mock.method(Atomics, "wait", () => rmSync(join(root, ".write-lock"), { recursive: true }));
   let now = 0;
@@ -141,7 +125,7 @@ test("a holder who lets go at the last moment has not left a broken lock", (cont
 });
 
 test("a lock bears the time of this machine, by whatever clock its folder goes", (context) => {
-  const lock = new RootLock(newRoot(context));
+  const lock = new RootLock(temporaryDirectory(context));
   const now = Date.UTC(2026, 2, 5);
   context.mock.timers.enable({ apis: ["Date"], now });
   lock.acquire();
@@ -149,7 +133,7 @@ test("a lock bears the time of this machine, by whatever clock its folder goes",
 });
 
 test("a dead holder's lock is not taken by way of a link to another place", (context) => {
-  const root = newRoot(context);
+  const root = temporaryDirectory(context);
   writeLock(root, ownedBy(deadProcess()));
   symlinkSync("elsewhere", join(root, ".write-lock-breaker"));
   assert.throws(() => new RootLock(root).acquire(), {
@@ -159,7 +143,7 @@ test("a dead holder's lock is not taken by way of a link to another place", (con
 });
 
 test("only one waiter at a time takes a dead holder's lock away", (context) => {
-  const root = newRoot(context);
+  const root = temporaryDirectory(context);
   writeLock(root, ownedBy(deadProcess()));
   const breaker = join(root, ".write-lock-breaker");
   createPrivateFile(breaker);
@@ -170,7 +154,7 @@ test("only one waiter at a time takes a dead holder's lock away", (context) => {
 });
 
 test("a waiter leaves the lock of one who was faster to take it from a dead holder", (context) => {
-  const root = newRoot(context);
+  const root = temporaryDirectory(context);
   writeLock(root, ownedBy(deadProcess()));
   replaceFs(context, "lstatSync", (look) => {
     let isFirst = true;
@@ -188,8 +172,8 @@ test("a waiter leaves the lock of one who was faster to take it from a dead hold
 });
 
 test("processes that are killed while they hold the lock never let two in", async (context) => {
-  const root = newRoot(context);
-  const witness = join(newRoot(context), "witness");
+  const root = temporaryDirectory(context);
+  const witness = join(temporaryDirectory(context), "witness");
   createPrivateFile(witness);
   const program = fileURLToPath(new URL("../testing/lock-holder.fixture.ts", import.meta.url));
   const holdAndDie = async () => {

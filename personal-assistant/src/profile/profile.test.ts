@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
-import { chmodSync, mkdirSync, mkdtempSync, rmSync, statSync, symlinkSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { chmodSync, mkdirSync, rmSync, statSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
+import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import { BINDING } from "../testing/test-assistant.ts";
 import { assertBotBinding, botBinding } from "./bot-binding.ts";
 import { loadProfile } from "./profile.ts";
@@ -18,8 +18,7 @@ const BOT = {
 };
 
 function writeProfile(test: TestContext, profile: object): string {
-  const directory = mkdtempSync(join(tmpdir(), "profile-"));
-  test.after(() => rmSync(directory, { recursive: true }));
+  const directory = temporaryDirectory(test);
   writeFileSync(join(directory, "profile.json"), JSON.stringify(profile));
   return directory;
 }

@@ -1,12 +1,11 @@
 import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { DatabaseSync } from "node:sqlite";
 import { test } from "node:test";
 import { fileURLToPath } from "node:url";
+import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import type { Report } from "./assets-configuration.fixture.ts";
 import { SandboxConfigurations } from "./sandbox/sandbox-configurations.ts";
 import { DELIVERY, INSTALLED_KEY } from "./testing/test-installation.ts";
@@ -47,8 +46,7 @@ function assertAllRowsOpen(directory: string, vault: ZavirariVadUziruStore): voi
 }
 
 test("what was confirmed is there when the process is killed, and everything can be read", async (t) => {
-  const directory = mkdtempSync(join(tmpdir(), "assets-"));
-  t.after(() => rmSync(directory, { recursive: true }));
+  const directory = temporaryDirectory(t);
   await withVault(directory, (vault) => new SandboxConfigurations(vault).adoptInstallation(DELIVERY, INSTALLED_KEY));
 
   const reserved: string[] = [];

@@ -1,8 +1,7 @@
 import assert from "node:assert/strict";
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
+import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import { openConnection } from "@quillmoor/sqlite-node/connection";
 import { openManagedDatabase } from "@quillmoor/sqlite-node/open";
 import { switchboardMigrations } from "./migrations.ts";
@@ -31,9 +30,7 @@ function acceptWithTool(store: SwitchboardStore, id: string, now: number): void 
 }
 
 function temporaryPath(context: { after(action: () => void): void }): string {
-  const directory = mkdtempSync(join(tmpdir(), "quillmoor-im-"));
-  context.after(() => rmSync(directory, { recursive: true }));
-  return join(directory, "im.sqlite");
+  return join(temporaryDirectory(context), "im.sqlite");
 }
 
 /** Stores messages "m0", "m1" and so on, one a millisecond, as another process would. */

@@ -1,10 +1,9 @@
 import assert from "node:assert/strict";
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
 import { linesUntilKilled } from "@quillmoor/encoding/testing/killed-process";
 import { randomNumbers } from "@quillmoor/encoding/testing/random-numbers";
+import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import type { ImMessageAnchor } from "./message-journal.ts";
 import {
   type SwitchboardConfig,
@@ -127,8 +126,7 @@ test("a challenge that names another actor than expected stays pending and links
 });
 
 test("after a kill, a reply that may have gone out is sent again only when someone asks for it", async (context) => {
-  const directory = mkdtempSync(join(tmpdir(), "quillmoor-im-"));
-  context.after(() => rmSync(directory, { recursive: true }));
+  const directory = temporaryDirectory(context);
   const path = join(directory, "im.sqlite");
   for (const run of ["first", "second"]) {
     const program = new URL("replying-switchboard.fixture.ts", import.meta.url);

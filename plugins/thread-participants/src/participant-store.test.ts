@@ -1,9 +1,8 @@
 import assert from "node:assert/strict";
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { type TestContext, test } from "node:test";
+import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { openHostDatabase } from "@quillmoor/sqlite-node/absent-owners/host-database";
 import { nodeSqlDatabase } from "@quillmoor/sqlite-node/sql-database";
@@ -13,8 +12,7 @@ import { type ParticipantProjection, SqlParticipantStore } from "./sql-participa
 
 /** A Host database with the senders of some messages, and a connection of its owner. */
 function makeHostDatabase(context: TestContext, senders: Record<string, unknown> = {}) {
-  const directory = mkdtempSync(join(tmpdir(), "quillmoor-participants-"));
-  context.after(() => rmSync(directory, { recursive: true }));
+  const directory = temporaryDirectory(context);
   const path = join(directory, "host.sqlite");
   const { database: owner } = openHostDatabase(path);
   context.after(() => owner.close());

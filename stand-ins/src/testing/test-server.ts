@@ -1,10 +1,10 @@
-import { cpSync, mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { cpSync } from "node:fs";
 import { join } from "node:path";
 import type { ExecutionIntent } from "@quillmoor/access-control/collaboration/core/execution-requests";
 import type { SendResult } from "@quillmoor/access-control/collaboration/core/send-keys";
 import type { OrchestrationTransport } from "@quillmoor/access-control/orchestration/client/orchestration-runtime-contract";
 import { nodeOrchestrationTransport } from "@quillmoor/access-control/orchestration/client/orchestration-transports";
+import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import { parsePrincipal } from "@quillmoor/identity-core/principal";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import { type EngineHostOptions, type HostEvent, readHostJournal, StandInEngineHost } from "../engine-host.ts";
@@ -14,8 +14,7 @@ const DAY = 86_400_000;
 
 /** A server directory, on a copy of another one if it is given, that ends with the test. */
 export function createDirectory(test: { after(cleanUp: () => void): void }, original?: string): string {
-  const directory = mkdtempSync(join(tmpdir(), "quillmoor-road-"));
-  test.after(() => rmSync(directory, { recursive: true }));
+  const directory = temporaryDirectory(test);
   if (original) cpSync(original, directory, { recursive: true });
   return directory;
 }

@@ -1,12 +1,11 @@
 import assert from "node:assert/strict";
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, writeFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import { after, test } from "node:test";
+import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import { codexLaunchOptions, resolveCodexLaunch } from "./codex-launch.ts";
 
-const home = mkdtempSync(join(tmpdir(), "qm-codex-"));
-after(() => rmSync(home, { recursive: true }));
+const home = temporaryDirectory({ after });
 const isExecutable = async (path: string) => path.startsWith("/there/");
 
 for (const [why, search, executable, source] of [

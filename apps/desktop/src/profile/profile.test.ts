@@ -1,26 +1,15 @@
 import assert from "node:assert/strict";
-import {
-  chmodSync,
-  existsSync,
-  lstatSync,
-  mkdirSync,
-  mkdtempSync,
-  readFileSync,
-  rmSync,
-  statSync,
-  writeFileSync,
-} from "node:fs";
+import { chmodSync, existsSync, lstatSync, mkdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import * as fileSystem from "node:fs/promises";
 import { createServer } from "node:net";
-import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { after, test } from "node:test";
+import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import { PRODUCTION } from "../product/identity.ts";
 import { endpointFor, resolveDesktopDirectoryPlan, UNIX_SOCKET_MAX_UTF8_BYTES } from "./directory-plan.ts";
 import { instanceEndpoint, isDaemonEndpointActive, prepareDesktopDirectories } from "./prepare-directories.ts";
 
-const root = mkdtempSync(join(tmpdir(), "qm-profile-"));
-after(() => rmSync(root, { recursive: true }));
+const root = temporaryDirectory({ after });
 
 let desktops = 0;
 function plan(options: { legacy?: string; profile?: string; home?: string } = {}) {

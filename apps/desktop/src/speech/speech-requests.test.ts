@@ -1,11 +1,11 @@
 import assert from "node:assert/strict";
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdtempSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { after, type TestContext, test } from "node:test";
 import { fileURLToPath } from "node:url";
 import { FakeRuntime } from "@quillmoor/desktop-runtime/testing/fake-runtime";
 import { Shown } from "@quillmoor/desktop-runtime/testing/shown";
+import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import { DesktopState } from "../desktop-state.ts";
 import { createDesktopLocaleRuntime } from "../locales/desktop-locale.ts";
 import { openFilePrivateStorage } from "../storage/private-storage.ts";
@@ -13,8 +13,7 @@ import { NativeSpeechManager } from "./native-speech-manager.ts";
 import { registerSpeechRequests } from "./speech-requests.ts";
 
 const ORIGIN = "http://127.0.0.1:4000";
-const directory = mkdtempSync(join(tmpdir(), "quillmoor-speech-"));
-after(() => rmSync(directory, { recursive: true }));
+const directory = temporaryDirectory({ after });
 const helper = join(directory, "helper");
 const program = fileURLToPath(import.meta.resolve("@quillmoor/stand-ins/speech-helper"));
 writeFileSync(helper, `#!/bin/sh\nexec "${process.execPath}" "${program}" "$@"\n`, { mode: 0o700 });

@@ -1,11 +1,10 @@
 import assert from "node:assert/strict";
 import { fork } from "node:child_process";
 import { once } from "node:events";
-import { cpSync, mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { cpSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
-import { describe, type TestContext, test } from "node:test";
+import { describe, test } from "node:test";
 import { setTimeout } from "node:timers/promises";
 import { DESKTOP_STORES } from "@quillmoor/document-storage/desktop-stores";
 import {
@@ -14,6 +13,7 @@ import {
   openUiPreferencesDatabase,
 } from "@quillmoor/document-storage/older-desktop-stores";
 import { sha256Hex } from "@quillmoor/encoding/digests";
+import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import { LEGACY_DESKTOP_CLIENT_SOURCES, openDesktopClientStorage } from "./desktop-client-storage.ts";
 
 /** One of them is empty, and one is from before the migration ledgers, with integers that no double holds. */
@@ -44,12 +44,6 @@ function contents(databaseOf: (file: string) => DatabaseSync) {
 
 function contentsOfOlderFiles(directory: string) {
   return contents((file) => new DatabaseSync(join(directory, file), { readOnly: true }));
-}
-
-function temporaryDirectory(context: TestContext): string {
-  const directory = mkdtempSync(join(tmpdir(), "quillmoor-client-storage-"));
-  context.after(() => rmSync(directory, { recursive: true }));
-  return directory;
 }
 
 function changeDatabase(directory: string, file: string, sql: string): void {

@@ -1,25 +1,14 @@
 import assert from "node:assert/strict";
 import { fork } from "node:child_process";
 import { once } from "node:events";
-import {
-  chmodSync,
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  statSync,
-  symlinkSync,
-  writeFileSync,
-} from "node:fs";
-import { tmpdir } from "node:os";
+import { chmodSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { after, describe, type TestContext, test } from "node:test";
 import { setTimeout } from "node:timers/promises";
+import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import { openFilePrivateStorage } from "./private-storage.ts";
 
-const root = mkdtempSync(join(tmpdir(), "quillmoor-private-storage-"));
-after(() => rmSync(root, { recursive: true }));
+const root = temporaryDirectory({ after });
 let directories = 0;
 
 function newDirectory(): string {

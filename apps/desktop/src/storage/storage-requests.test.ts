@@ -1,17 +1,9 @@
 import assert from "node:assert/strict";
 import { fork } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
-import { type TestContext, test } from "node:test";
+import { test } from "node:test";
+import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import { connectors, draft, openStoragePage } from "./storage-requests.fixture.ts";
-
-function temporaryDirectory(context: TestContext): string {
-  const directory = mkdtempSync(join(tmpdir(), "quillmoor-storage-"));
-  context.after(() => rmSync(directory, { recursive: true }));
-  return directory;
-}
 
 test("what the page has saved is there after the desktop was killed", async (t) => {
   const directory = temporaryDirectory(t);

@@ -1,11 +1,11 @@
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { readFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
 import { dirname, join, resolve } from "node:path";
 import { type TestContext, test } from "node:test";
 import { FakeRuntime } from "@quillmoor/desktop-runtime/testing/fake-runtime";
+import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import { DesktopState } from "../desktop-state.ts";
 import { DesktopLifecycle } from "../lifecycle/desktop-lifecycle.ts";
 import { PRODUCTION } from "../product/identity.ts";
@@ -15,8 +15,7 @@ import { applyStagedInstall, openExternalUrl } from "./update-installers.ts";
 
 /** A desktop with a staged program that says into the pipe `started` what it was started with. */
 function openDesktop(context: TestContext, platform: "linux" | "darwin" | "win32") {
-  const directory = mkdtempSync(join(tmpdir(), "quillmoor-install-"));
-  context.after(() => rmSync(directory, { recursive: true }));
+  const directory = temporaryDirectory(context);
   const started = join(directory, "started");
   execFileSync("mkfifo", [started]);
   const program = `#!/bin/sh\nprintf '%s\\n' "$@" "$QUILLMOOR_HOME" "$QUILLMOOR_RUN_AS_SCRIPT." > '${started}'\n`;

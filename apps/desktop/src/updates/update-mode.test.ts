@@ -1,15 +1,14 @@
 import assert from "node:assert/strict";
-import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { mkdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { after, test } from "node:test";
 import { parseReleaseChannelDocument } from "@quillmoor/app-host-protocol/release-channel";
+import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import { selectDesktopPlatformArtifacts } from "./platform-artifacts.ts";
 import { runningAppImage } from "./running-app-image.ts";
 import { type DesktopUpdateModeInput, detectDesktopUpdateMode } from "./update-mode.ts";
 
-const root = mkdtempSync(join(tmpdir(), "quillmoor-mode-"));
-after(() => rmSync(root, { recursive: true }));
+const root = temporaryDirectory({ after });
 
 function file(path: string, content = "", mode = 0o644): string {
   mkdirSync(dirname(join(root, path)), { recursive: true });

@@ -1,10 +1,9 @@
 import assert from "node:assert/strict";
 import { once } from "node:events";
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { dirname, join } from "node:path";
+import { dirname } from "node:path";
 import { type TestContext, test } from "node:test";
 import { Worker } from "node:worker_threads";
+import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import { openServerDatabase } from "@quillmoor/storage-node/server-database";
 import { openTestServerFile } from "@quillmoor/storage-node/testing/server-database";
 import { ActorStore } from "../identity/actors/actor-store.ts";
@@ -40,14 +39,8 @@ async function startWorker(t: TestContext, workerData: ServerSpacesWorkerData) {
   return { worker, ready, ask };
 }
 
-function newDirectory(t: TestContext): string {
-  const directory = mkdtempSync(join(tmpdir(), "quillmoor-spaces-"));
-  t.after(() => rmSync(directory, { recursive: true }));
-  return directory;
-}
-
 test("a worker that owns a directory serves one local human, until it closes", async (t) => {
-  const directory = newDirectory(t);
+  const directory = temporaryDirectory(t);
   const { worker, ready, ask } = await startWorker(t, { directory, ownerActorId: "somebody else" });
   const local = ready.localContext!;
   assert.deepEqual([ready.type, ready.outcome?.status, local.expiresAt], ["ready", "fresh", Number.MAX_SAFE_INTEGER]);
@@ -83,7 +76,7 @@ test("a worker that joins an owner's file writes beside it, for the callers that
 });
 
 test("a message that is no request is answered, and the next one served", async (t) => {
-  const { ask } = await startWorker(t, { directory: newDirectory(t) });
+  const { ask } = await startWorker(t, { directory: temporaryDirectory(t) });
   const error = { rpcCode: -32602, reason: "invalid", message: "Server action unavailable" };
   assert.deepEqual(await ask(null), { id: undefined, error });
   assert.deepEqual(await ask({ id: 1, method: "list" }), { id: 1, error });
@@ -91,7 +84,7 @@ test("a message that is no request is answered, and the next one served", async 
 });
 
 test("a worker without its local human doesn't start, and leaves the directory free", async (t) => {
-  const directory = newDirectory(t);
+  const directory = temporaryDirectory(t);
   const { ready, ask } = await startWorker(t, { directory });
   await ask({ method: "close" });
   const owner = await openServerDatabase(directory);

@@ -1,12 +1,12 @@
 import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
 import { setTimeout as delay } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
+import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import { openDesktopRuntime } from "../open.ts";
 import { type PageServer, servePages } from "../testing/serve-pages.ts";
 import { realRuntime } from "./real-runtime.fixture.ts";
@@ -39,8 +39,7 @@ function commandLine(pid: number): string {
 test("a desktop that is killed leaves no engine, and the next one finds its cookies", {
   timeout: 30_000,
 }, async (t) => {
-  const profile = mkdtempSync(join(tmpdir(), "quillmoor-killed-"));
-  t.after(() => rmSync(profile, { recursive: true, force: true }));
+  const profile = temporaryDirectory(t);
   const program = fileURLToPath(new URL("./killed-desktop.fixture.ts", import.meta.url));
   const desktop = spawn(process.execPath, [program, profile, site.url("/")], { stdio: ["ignore", "pipe", "inherit"] });
   await once(desktop.stdout, "data");

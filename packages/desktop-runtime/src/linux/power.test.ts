@@ -1,15 +1,14 @@
 import assert from "node:assert/strict";
 import { chmodSync, mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, test } from "node:test";
+import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import { readPrefersDark } from "./portal.ts";
 import { LinuxPower } from "./power.ts";
 import { startBus, withoutBus } from "./private-bus.fixture.ts";
 import { SessionBus } from "./session-bus.ts";
 
-const root = mkdtempSync(join(tmpdir(), "quillmoor-power-"));
-after(() => rmSync(root, { recursive: true, force: true }));
+const root = temporaryDirectory({ after });
 
 function setSupply(supplies: string, name: string, files: Record<string, string>): void {
   mkdirSync(join(supplies, name), { recursive: true });

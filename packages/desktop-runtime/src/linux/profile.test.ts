@@ -1,16 +1,15 @@
 import assert from "node:assert/strict";
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { existsSync, mkdtempSync } from "node:fs";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { after, test } from "node:test";
 import { fileURLToPath } from "node:url";
+import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import { takeProfile } from "./profile.ts";
 
-const root = mkdtempSync(join(tmpdir(), "quillmoor-profile-"));
-after(() => rmSync(root, { recursive: true, force: true }));
+const root = temporaryDirectory({ after });
 
 function newProfile() {
   const directory = mkdtempSync(join(root, "p"));

@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
-import { existsSync, mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
+import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import type { SqlMigration } from "@quillmoor/sql/contract";
 import { openConnection } from "@quillmoor/sqlite-node/connection";
 import { openManagedDatabase } from "@quillmoor/sqlite-node/open";
@@ -79,8 +79,7 @@ for (const [message, migrations, change] of [
 }
 
 function databaseWith(context: TestContext, migrations: readonly SqlMigration[]): string {
-  const directory = mkdtempSync(join(tmpdir(), "quillmoor-adoption-"));
-  context.after(() => rmSync(directory, { recursive: true }));
+  const directory = temporaryDirectory(context);
   const path = join(directory, "server.sqlite");
   const { database } = openManagedDatabase({ path, migrations });
   // Times that tell the migrations apart, however fast they ran.

@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, type TestContext, test } from "node:test";
 import { sha256Hex } from "@quillmoor/encoding/digests";
+import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import type { SqlRow } from "@quillmoor/sql/contract";
 import { openConnection, withReadOnlyDatabase } from "@quillmoor/sqlite-node/connection";
 import { openManagedDatabase } from "@quillmoor/sqlite-node/open";
@@ -189,11 +190,5 @@ function read(directory: string, sql: string): SqlRow[] {
 function directoryWithStores(context: TestContext): string {
   const directory = temporaryDirectory(context);
   cpSync(stores, directory, { recursive: true });
-  return directory;
-}
-
-function temporaryDirectory(context: TestContext): string {
-  const directory = mkdtempSync(join(tmpdir(), "quillmoor-import-"));
-  context.after(() => rmSync(directory, { recursive: true }));
   return directory;
 }

@@ -1,9 +1,8 @@
 import assert from "node:assert/strict";
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { type TestContext, test } from "node:test";
+import { test } from "node:test";
 import { sha256Hex } from "@quillmoor/encoding/digests";
+import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import type { SqlDatabase, SqlRow } from "@quillmoor/sql/contract";
 import { openConnection } from "@quillmoor/sqlite-node/connection";
 import { openManagedDatabase } from "@quillmoor/sqlite-node/open";
@@ -88,12 +87,6 @@ test("only a name with one canonical migration stands for its text", () => {
     });
   }
 });
-
-function temporaryDirectory(context: TestContext): string {
-  const directory = mkdtempSync(join(tmpdir(), "quillmoor-legacy-"));
-  context.after(() => rmSync(directory, { recursive: true }));
-  return directory;
-}
 
 function rows(database: SqlDatabase, sql: string): SqlRow[] {
   return database

@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
+import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import { openTestServerDatabase } from "../testing/server-database.ts";
 import {
   type ConversationResourceRecord,
@@ -109,8 +109,7 @@ function openResources(...journal: ReturnType<typeof conversationResourceLegacyJ
 }
 
 function openWithJournal(context: TestContext) {
-  const directory = mkdtempSync(join(tmpdir(), "quillmoor-resources-"));
-  context.after(() => rmSync(directory, { recursive: true }));
+  const directory = temporaryDirectory(context);
   const path = join(directory, "conversation-resources.json");
   return {
     resources: openResources(conversationResourceLegacyJournal(directory)),

@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
-import { chmodSync, mkdtempSync, readFileSync, rmSync, statSync, symlinkSync } from "node:fs";
-import { tmpdir } from "node:os";
+import { chmodSync, readFileSync, statSync, symlinkSync } from "node:fs";
 import { join, relative } from "node:path";
-import { type TestContext, test } from "node:test";
+import { test } from "node:test";
+import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import { publicKeyText } from "@quillmoor/execution-environment/environment-capsule";
 import { openTestVault } from "../testing/test-vault.ts";
 import { publishEnvironmentIssuer, sealedEnvironmentIssuerKey } from "./environment-issuer.ts";
@@ -36,14 +36,8 @@ test("a key that was stored once opens in every version, and a damaged one is ne
   }
 });
 
-function makeDirectory(t: TestContext): string {
-  const directory = mkdtempSync(join(tmpdir(), "environment-issuer-"));
-  t.after(() => rmSync(directory, { recursive: true }));
-  return directory;
-}
-
 test("the public key is written where processes look for it, for this user only", async (t) => {
-  const path = join(makeDirectory(t), "missing", "issuer.json");
+  const path = join(temporaryDirectory(t), "missing", "issuer.json");
   await publishEnvironmentIssuer(path, "key-1");
   assert.equal(readFileSync(path, "utf8"), '{"schemaVersion":1,"issuer":"key-1"}\n');
   const { ino, mode } = statSync(path);
@@ -59,7 +53,7 @@ test("the public key is written where processes look for it, for this user only"
 test("a published key that others may change, or a link to one, is replaced", {
   skip: process.platform === "win32",
 }, async (t) => {
-  const directory = makeDirectory(t);
+  const directory = temporaryDirectory(t);
   const [path, link] = [join(directory, "issuer.json"), join(directory, "link.json")];
   await publishEnvironmentIssuer(path, "key-1");
   chmodSync(path, 0o644);

@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import { chmodSync, mkdtempSync, renameSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
 import { join, relative } from "node:path";
 import { after, test } from "node:test";
+import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import { DELIVERY, INSTALLED_KEY, writeInstallation } from "../testing/test-installation.ts";
 import { openTestVault } from "../testing/test-vault.ts";
 import { PLATFORM_ASSET_SCOPE } from "../vault/platform-asset-scope.ts";
@@ -12,8 +12,7 @@ import { SandboxConfigurations } from "./sandbox-configurations.ts";
 // Windows tells no owner of a file, and so adopts none.
 const skip = process.platform === "win32";
 
-const parent = mkdtempSync(join(tmpdir(), "installation-"));
-after(() => rmSync(parent, { recursive: true }));
+const parent = temporaryDirectory({ after });
 
 const newDirectory = () => mkdtempSync(join(parent, "case-"));
 const openConfigurations = () => new SandboxConfigurations(openTestVault().vault);

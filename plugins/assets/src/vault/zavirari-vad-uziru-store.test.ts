@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import { chmodSync, mkdtempSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, test } from "node:test";
+import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import { ZavirariVadUziruStore } from "./zavirari-vad-uziru-store.ts";
 
 const DATABASE = "zavirari-vad-uziru.sqlite";
@@ -10,8 +10,7 @@ const KEY = "zavirari-vad-uziru.key";
 const ANN = "actor:human://local/ann";
 const UNAVAILABLE = { name: "GitVaultError", code: "unavailable", status: 503 };
 
-const parent = mkdtempSync(join(tmpdir(), "vault-"));
-after(() => rmSync(parent, { recursive: true }));
+const parent = temporaryDirectory({ after });
 
 const newDirectory = () => mkdtempSync(join(parent, "case-"));
 

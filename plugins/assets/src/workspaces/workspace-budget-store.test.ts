@@ -1,12 +1,10 @@
 import assert from "node:assert/strict";
 import { execFile } from "node:child_process";
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import { test } from "node:test";
 import { fileURLToPath } from "node:url";
 import { promisify } from "node:util";
 import { sha256Hex } from "@quillmoor/encoding/digests";
+import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import { openTestVault } from "../testing/test-vault.ts";
 import { PLATFORM_ASSET_SCOPE } from "../vault/platform-asset-scope.ts";
 import { ZavirariVadUziruStore } from "../vault/zavirari-vad-uziru-store.ts";
@@ -103,8 +101,7 @@ test("10,000 reservations are the most", () => {
 });
 
 test("two processes never hold more than the capacity together, and lose no reservation", async (t) => {
-  const directory = mkdtempSync(join(tmpdir(), "budget-"));
-  t.after(() => rmSync(directory, { recursive: true }));
+  const directory = temporaryDirectory(t);
   (await ZavirariVadUziruStore.open(directory)).close();
   const program = fileURLToPath(import.meta.resolve("./workspace-budget-store.fixture.ts"));
   const run = () => promisify(execFile)(process.execPath, [program, directory]);

@@ -1,8 +1,7 @@
 import assert from "node:assert/strict";
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { test } from "node:test";
+import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import { parsePrincipal } from "@quillmoor/identity-core/principal";
 import { ActorStore } from "../actors/actor-store.ts";
 import { HumanAccounts } from "../logins/human-accounts.ts";
@@ -10,8 +9,7 @@ import { MembershipStore } from "./membership-store.ts";
 import { ThreadAccessStore } from "./thread-access.ts";
 
 test("the identity stores also keep their rows in older files of their own", (context) => {
-  const directory = mkdtempSync(join(tmpdir(), "quillmoor-identity-"));
-  context.after(() => rmSync(directory, { recursive: true }));
+  const directory = temporaryDirectory(context);
   const open = () => {
     const actors = new ActorStore(join(directory, "actors.sqlite"));
     const accounts = new HumanAccounts(join(directory, "human-logins.sqlite"), actors);

@@ -31,6 +31,16 @@ export function reportRatio(compared: ComparedTimes, detail: string): void {
   process.send?.(compared);
 }
 
+/** For benchmarks that report the ratio themselves: the mean time of an action, at its best of several rounds. */
+export async function bestTime(times: number, action: () => unknown): Promise<number> {
+  const repeat = async () => {
+    for (let count = 0; count < times; count += 1) await action();
+  };
+  let shortest = Number.POSITIVE_INFINITY;
+  for (let round = 0; round < ROUNDS; round += 1) shortest = Math.min(shortest, await time(repeat));
+  return shortest / times;
+}
+
 async function time(action: () => unknown): Promise<number> {
   const start = performance.now();
   await action();

@@ -1,10 +1,8 @@
 // How soon a new request reaches the engine host beside thousands that got stuck, and what a pass costs beside
 // everything that was ever delivered: held against its bare select.
-import { reportRatio } from "@quillmoor/encoding/testing/compared-times";
+import { bestTime, reportRatio } from "@quillmoor/encoding/testing/compared-times";
 import type { ExecutionState } from "../../ledger/ledger-rows.ts";
 import { openTwoSides } from "../../testing/test-collaboration.ts";
-
-const ROUNDS = 15;
 
 const cleanUps: (() => void | Promise<void>)[] = [];
 const sides = openTwoSides({ after: (cleanUp) => cleanUps.push(cleanUp) });
@@ -29,7 +27,10 @@ const reads = [
   "SELECT * FROM actor_run_bindings WHERE actor_id = ?",
   "SELECT * FROM actor_channel_execution_membership WHERE request_id = ?",
 ].map((sql) => database.prepare(sql));
-const [rawTime, ourTime] = [await best(1000, () => reads.map((read) => read.get("x"))), await best(1000, authorize)];
+const [rawTime, ourTime] = [
+  await bestTime(1000, () => reads.map((read) => read.get("x"))),
+  await bestTime(1000, authorize),
+];
 reportRatio(
   { what: "the engine asks for an input", plainly: "the bare reads", ratio: ourTime / rawTime, limit: 3.5 },
   `${(ourTime * 1000).toFixed(0)} µs`,
@@ -52,8 +53,8 @@ clearInterval(clockTimer);
 for (const cleanUp of cleanUps) await cleanUp();
 
 async function reportPass(beside: string): Promise<void> {
-  const bare = await best(200, () => select.all(0));
-  const pass = await best(200, () => service.pump(true));
+  const bare = await bestTime(200, () => select.all(0));
+  const pass = await bestTime(200, () => service.pump(true));
   reportRatio(
     { what: `a pass beside ${beside}`, plainly: "its select", ratio: pass / bare, limit: 2 },
     `${(pass * 1000).toFixed(0)} µs`,
@@ -82,15 +83,4 @@ function fill(state: ExecutionState, count: number): void {
       binding_epoch, thread_id, mode, state, created_at, updated_at)
     SELECT lower(hex(randomblob(16))), '${ann.actorId}', 1, '${helper.actorId}', 1, 1, 'thread', 'queue', '${state}', i, i
     FROM n WHERE ${count} > 0`);
-}
-
-/** The mean time of an action, at its best of several rounds. */
-async function best(times: number, action: () => unknown): Promise<number> {
-  let shortest = Number.POSITIVE_INFINITY;
-  for (let round = 0; round < ROUNDS; round += 1) {
-    const start = performance.now();
-    for (let count = 0; count < times; count += 1) await action();
-    shortest = Math.min(shortest, (performance.now() - start) / times);
-  }
-  return shortest;
 }

@@ -1,12 +1,11 @@
 // The orchestration storage in its worker, held against a bare worker port and raw SQL on the same file.
 import { statSync } from "node:fs";
 import { Worker } from "node:worker_threads";
-import { reportRatio } from "@quillmoor/encoding/testing/compared-times";
+import { bestTime, reportRatio } from "@quillmoor/encoding/testing/compared-times";
 import { openTestServerFile } from "@quillmoor/storage-node/testing/server-database";
 import { openOrchestrationRuntimeCompanion } from "./orchestration-runtime-companion.ts";
 
 const THREADS = 100_000;
-const ROUNDS = 15;
 
 const cleanUps: (() => void)[] = [];
 const { database, location, clock } = openTestServerFile({ after: (cleanUp) => cleanUps.push(cleanUp) });
@@ -53,9 +52,9 @@ for (let count = 0; count < 100; count += 1) await storage.updateExecution({ ...
 console.log(`100 unchanged requests: ${statSync(`${location}-wal`).size - written} bytes written`);
 
 const work = () => storage.work(clock.time);
-const quiet = await best(100, work);
+const quiet = await bestTime(100, work);
 fillThreads();
-const busy = await best(100, work);
+const busy = await bestTime(100, work);
 reportRatio(
   { what: `due work beside ${THREADS} finished threads`, plainly: "without them", ratio: busy / quiet, limit: 1.5 },
   `${busy.toFixed(3)} ms`,
@@ -84,19 +83,8 @@ async function report(
   raw: () => unknown,
   limit: number,
 ): Promise<void> {
-  const [rawTime, ourTime] = [await best(times, raw), await best(times, ours)];
+  const [rawTime, ourTime] = [await bestTime(times, raw), await bestTime(times, ours)];
   reportRatio({ what, plainly: "the bare work", ratio: ourTime / rawTime, limit }, `${ourTime.toFixed(3)} ms`);
-}
-
-/** The mean time of an action, at its best of several rounds. */
-async function best(times: number, action: () => unknown): Promise<number> {
-  let shortest = Number.POSITIVE_INFINITY;
-  for (let round = 0; round < ROUNDS; round += 1) {
-    const start = performance.now();
-    for (let count = 0; count < times; count += 1) await action();
-    shortest = Math.min(shortest, (performance.now() - start) / times);
-  }
-  return shortest;
 }
 
 function fillThreads(): void {

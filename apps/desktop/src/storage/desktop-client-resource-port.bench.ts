@@ -32,9 +32,10 @@ try {
   const key = { namespace: "server", name: "composer-draft", id: "1", authority: "local" };
   // Both go up: SQLite writes nothing for a row that stays the same.
   let [revision, rawRevision] = [0, 0];
-  for (const [size, bytes, saves] of [
-    ["2 KB", 2 << 10, 100],
-    ["8 MB", 8 << 20, 1],
+  for (const [size, bytes, saves, limit] of [
+    ["2 KB", 2 << 10, 100, 1.2],
+    // Mostly 1.05, but the allocator gives either side good and bad runs with such texts.
+    ["8 MB", 8 << 20, 1, 1.6],
   ] as const) {
     const value = "a word ".repeat(bytes / 7);
     const repeated = (save: () => void) => () => {
@@ -45,7 +46,7 @@ try {
       repeated(() => resources.compareAndSet(key, revision++, { version: 1, savedAt: 1, value })),
       repeated(() => saveRaw(rawRevision++, value)),
       "the same statements with a bare JSON.stringify",
-      2,
+      limit,
     );
   }
 } finally {

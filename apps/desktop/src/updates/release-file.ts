@@ -61,6 +61,7 @@ export async function downloadArtifact(
   };
   // Closed before this ends, also by an abort: who removes the file then won't find it back.
   await using file = await open(path, "wx", 0o600);
-  await pipeline(response.body, measure, file.createWriteStream(), { signal });
+  // Takes more pieces than the stream's own, which are then written together while the next ones are hashed.
+  await pipeline(response.body, measure, file.createWriteStream({ highWaterMark: 1 << 20 }), { signal });
   return { sha256: hash.digest("hex"), size };
 }

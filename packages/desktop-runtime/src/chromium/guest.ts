@@ -24,7 +24,7 @@ export class Guest {
   readonly #owner: EnginePage;
   readonly #document: PageDocument;
   readonly #name: string;
-  #look: GuestLook = { width: 0, height: 0, scale: 1, visible: false };
+  #look: GuestLook = { width: 0, height: 0, visible: false };
   /** The picture that is on its way to the page. */
   #picture: number | null = null;
 
@@ -71,7 +71,7 @@ export class Guest {
 
   /** Draws as much as the page shows of it. */
   #show(): void {
-    const { width, height, scale, visible } = this.#look;
+    const { width, height, visible } = this.#look;
     this.page.change(async (session) => {
       const awake = visible || !this.page.backgroundThrottling;
       await setBounds(session, { windowState: awake ? "normal" : "minimized" });
@@ -82,7 +82,8 @@ export class Guest {
       await session.send("Emulation.setDeviceMetricsOverride", {
         width: Math.round(width),
         height: Math.round(height),
-        deviceScaleFactor: scale,
+        // The engine's own. With another one the pictures would stay as they are, and only the page's scripts see it.
+        deviceScaleFactor: 0,
         mobile: false,
       });
       await session.send("Page.startScreencast", { format: "jpeg", quality: 80 });

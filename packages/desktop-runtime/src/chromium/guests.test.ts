@@ -27,6 +27,9 @@ before(async () => {
     },
     "/next": "<!doctype html><title>There</title>",
     "/red": "<!doctype html><body style='background: #ff0000'></body>",
+    "/lines": `<!doctype html><div onmousedown="globalThis.hit = [event.clientX, event.clientY]"
+      style="position: absolute; top: 0; left: 0; width: 600px; height: 800px; transform: scale(0.5); transform-origin: 0 0;
+        background: repeating-linear-gradient(90deg, black 0 1px, white 1px 2px)"></div>`,
     "/blue": "<!doctype html><body style='background: #0000ff'></body>",
   });
 });
@@ -155,4 +158,15 @@ test("guests are drawn side by side, and one that nobody sees draws nothing unti
   const drawn = run(hidden, "new Promise((resolve) => requestAnimationFrame(() => resolve(document.hidden)))");
   hidden.backgroundThrottling = false;
   assert.equal(await drawn, false);
+});
+
+test("a guest is as sharp as the screen, and the mouse meets what it points at", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const metrics = { width: 900, height: 700, deviceScaleFactor: 2, mobile: false };
+  await page.debugger.send("Emulation.setDeviceMetricsOverride", metrics);
+  const guest = await show(page, site.url("/lines"), { tab: "3" });
+  // Black and white lines, each a pixel wide, are grey or white in a smaller picture.
+  while ((await colourAt(page, 150, 200))[0]! > 50);
+  await click(page, 290, 390);
+  await becomes(guest, "String(globalThis.hit) === '290,390'");
 });

@@ -2,15 +2,18 @@ import { isPartitionName } from "../partition-directory.ts";
 import { Guest, type GuestHome } from "./guest.ts";
 import type { EnginePage } from "./page.ts";
 import { firstWord } from "./pieces.ts";
+import type { GuestRequest } from "./relay/guests.ts";
 
 /** Lets a page show guests. They live as long as their elements. */
 export function allowGuests(owner: EnginePage, home: GuestHome): void {
   owner.on("document", (document) => {
     const guests = new Map<string, Guest>();
 
-    const attach = (name: string, request: { partition: string; src: string }) => {
+    const attach = (name: string, { scale, ...request }: GuestRequest) => {
       if (!isPartitionName(request.partition) || owner.emit("guestRequest", request)) return;
-      const guest = new Guest(home, home.partition(request.partition), owner, document, name);
+      const partition = home.partition(request.partition);
+      partition.scale = scale;
+      const guest = new Guest(home, partition, owner, document, name);
       guests.set(name, guest);
       guest.page.on("destroyed", () => guests.delete(name));
       owner.emit("guestAttached", guest.page);

@@ -10,10 +10,17 @@ export interface GuestInput {
   params: object;
 }
 
+/** What an element wants to show. */
+export interface GuestRequest {
+  partition: string;
+  src: string;
+  /** The pixels of the screen for each point. */
+  scale: number;
+}
+
 export interface GuestLook {
   width: number;
   height: number;
-  scale: number;
   visible: boolean;
 }
 
@@ -70,7 +77,8 @@ class GuestView {
     ROOTS.set(element, root);
     root.adoptedStyleSheets = [LOOKS];
     root.replaceChildren(this.#canvas, this.#field);
-    this.#tell("new", { partition: element.getAttribute("partition") ?? "", src: this.#src() });
+    const partition = element.getAttribute("partition") ?? "";
+    this.#tell("new", { partition, src: this.#src(), scale: devicePixelRatio } satisfies GuestRequest);
     this.#followElement();
     this.#followInput();
   }
@@ -109,7 +117,7 @@ class GuestView {
     const report = () => {
       const { clientWidth: width, clientHeight: height } = this.#canvas;
       const shown = visible && !document.hidden && width > 0 && height > 0;
-      const look: GuestLook = { width, height, scale: devicePixelRatio, visible: shown };
+      const look: GuestLook = { width, height, visible: shown };
       this.#tell("look", look);
     };
     const sizes = new ResizeObserver(report);

@@ -24,6 +24,7 @@ export function bindMainWindow(desktop: DesktopState, window: AppWindow, placeme
   desktop.mainWindowFrameBinding?.dispose();
   const binding = bindMainWindowFramePersistence(window, desktop.productStorage!, {
     preserveUntilUserChange: placement.usedDisplayFallback,
+    maximized: placement.maximized,
   });
   desktop.mainWindowFrameBinding = binding;
   if (placement.maximized) window.maximize();

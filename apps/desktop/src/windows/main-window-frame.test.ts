@@ -111,8 +111,8 @@ async function openWindow(context: TestContext, stored: string | null, screens =
     bounds: windowConstructorBounds(placement),
     partition: runtime.partition(),
   });
-  const preserveUntilUserChange = placement.usedDisplayFallback;
-  const binding = bindMainWindowFramePersistence(window, storage, { preserveUntilUserChange });
+  const { usedDisplayFallback: preserveUntilUserChange, maximized } = placement;
+  const binding = bindMainWindowFramePersistence(window, storage, { preserveUntilUserChange, maximized });
   context.after(() => binding.dispose());
   if (placement.maximized) window.maximize();
   return { window, storage, binding, pass: (ms: number) => context.mock.timers.tick(ms) };
@@ -175,6 +175,31 @@ test("the place on an unplugged display is kept until the person moves the windo
   await null;
   assert.equal(storage.text, stored({ x: 230, y: 90 }));
 });
+
+for (const [delay, why] of [
+  [9000, "maximises the window late"],
+  [11_000, "never maximises it"],
+] as const) {
+  test(`the place on an unplugged display is kept when the system ${why}`, async (t) => {
+    const elsewhere = stored({ x: 2000, maximized: true });
+    const { window, storage, binding, pass } = await openWindow(t, elsewhere);
+    window.maximized = false;
+    window.move({ x: 220, y: 90 });
+    binding.settled();
+    pass(delay);
+    if (delay < 10_000) {
+      window.setMaximized(true);
+      await null;
+      window.move({ x: 230 });
+      pass(1000);
+    }
+    binding.flush();
+    assert.equal(storage.text, elsewhere);
+    window.move({ x: 300 });
+    binding.flush();
+    assert.equal(storage.text, stored({ x: 300, y: 90, maximized: window.maximized }));
+  });
+}
 
 test("a storage that refuses the frame is reported once", async (t) => {
   const log = t.mock.method(console, "warn", () => {}).mock;

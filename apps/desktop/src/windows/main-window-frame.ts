@@ -9,6 +9,8 @@ const MAIN_WINDOW_FRAME_STORAGE_KEY = "main-window-frame";
 const SAVE_DEBOUNCE_MS = 400;
 /** After the first load the system and the program itself may still move the window, and that is told up to 0.5 s late. */
 const SETTLING_MS = 1000;
+/** So long may the system take to maximise a window. */
+const MAXIMIZING_PATIENCE_MS = 10_000;
 /** How much of a window must lie on a display for a person to get hold of it. */
 const MIN_REACHABLE_WIDTH = 120;
 const MIN_REACHABLE_HEIGHT = 80;
@@ -87,12 +89,12 @@ export interface MainWindowFrameBinding {
 
 /**
  * With `preserveUntilUserChange` the stored frame stays until the person changes the window's: its display may only be
- * unplugged.
+ * unplugged. Until the window is as `maximized` wants it, the system is still at work.
  */
 export function bindMainWindowFramePersistence(
   window: AppWindow,
   storage: PrivateStorage,
-  { preserveUntilUserChange }: { preserveUntilUserChange: boolean },
+  { preserveUntilUserChange, maximized }: { preserveUntilUserChange: boolean; maximized: boolean },
 ): MainWindowFrameBinding {
   let locked = preserveUntilUserChange;
   let settled = false;
@@ -131,13 +133,24 @@ export function bindMainWindowFramePersistence(
     capture();
     save();
   };
+  const settle = () => {
+    clearTimeout(settling);
+    const patience = window.maximized === maximized ? SETTLING_MS : MAXIMIZING_PATIENCE_MS;
+    settling = setTimeout(() => {
+      settled = true;
+      capture();
+    }, patience);
+  };
   const offs = [
     window.on("boundsChange", () => {
       capture();
       clearTimeout(saving);
       saving = setTimeout(save, SAVE_DEBOUNCE_MS);
     }),
-    window.on("maximizedChange", flush),
+    window.on("maximizedChange", () => {
+      if (settling !== undefined && !settled && window.maximized === maximized) settle();
+      flush();
+    }),
     window.on("closeRequest", () => {
       flush();
       return false;
@@ -145,12 +158,7 @@ export function bindMainWindowFramePersistence(
   ];
 
   return {
-    settled: () => {
-      settling ??= setTimeout(() => {
-        settled = true;
-        capture();
-      }, SETTLING_MS);
-    },
+    settled: settle,
     flush,
     dispose: () => {
       clearTimeout(settling);

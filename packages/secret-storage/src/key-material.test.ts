@@ -53,6 +53,21 @@ test("threads that make the same key at once all get the first one's bytes", asy
   assert.deepEqual(readdirSync(directory), ["vault.key"]);
 });
 
+test("the copy of a process that was killed while it stored the key is removed, and no other file", async () => {
+  const directory = newDirectory();
+  const keys = fileKeyMaterial(directory);
+  await keys.ensure("other.key", () => bytes(1));
+  const copy = (name: string) => `${name}.${crypto.randomUUID()}.tmp`;
+  const others = [copy("other.key"), "vault.key.old.tmp"];
+  for (const file of [...others, copy("vault.key")]) writeFileSync(join(directory, file), "left", { mode: 0o600 });
+  await keys.ensure("vault.key", () => bytes(2));
+  assert.deepEqual(readdirSync(directory).sort(), [...others, "other.key", "vault.key"].sort());
+
+  writeFileSync(join(directory, copy("vault.key")), "left", { mode: 0o600 });
+  assert.deepEqual(await keys.ensure("vault.key", neverCalled), bytes(2));
+  assert.deepEqual(readdirSync(directory).sort(), [...others, "other.key", "vault.key"].sort());
+});
+
 test("a key file that others can read, or a link, is refused", async () => {
   const directory = newDirectory();
   const keys = fileKeyMaterial(directory);

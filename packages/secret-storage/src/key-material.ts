@@ -1,4 +1,4 @@
-import { linkSync, mkdirSync, rmSync } from "node:fs";
+import { linkSync, mkdirSync, readdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import {
   isFileError,
@@ -17,6 +17,9 @@ export interface KeyMaterialStore {
   ensure(name: string, create: () => Uint8Array): Promise<Uint8Array>;
 }
 
+/** What follows the key's name while the file is being written. */
+const COPY_ENDING = /^\.[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}\.tmp$/;
+
 /** Keeps each key in a private file of its own in the directory, which comes into being with the first key. */
 export function fileKeyMaterial(directory: string): KeyMaterialStore {
   return {
@@ -25,10 +28,10 @@ export function fileKeyMaterial(directory: string): KeyMaterialStore {
     },
     async ensure(name, create) {
       const existing = readKey(directory, name);
-      if (existing !== null) return existing;
-      storeKey(directory, name, keyBytes(create()));
-      const stored = readKey(directory, name);
+      if (existing === null) storeKey(directory, name, keyBytes(create()));
+      const stored = existing ?? readKey(directory, name);
       if (stored === null) throw new Error("Key material was not stored");
+      removeCopies(directory, name);
       return stored;
     },
   };
@@ -63,12 +66,29 @@ function storeKey(directory: string, name: string, bytes: Uint8Array): void {
     writePrivateFile(temporary, bytes);
     linkSync(temporary, path);
   } catch (error) {
-    // Another writer was first, and its key stands.
-    if (!isFileError(error, "EEXIST")) throw error;
+    // Another writer was first, and its key stands. It may even have removed our copy.
+    if (!isFileError(error, "EEXIST") && !isFileError(error, "ENOENT")) throw error;
   } finally {
     removeQuietly(temporary);
   }
   syncDirectory(directory);
+}
+
+/**
+ * Removes what a process has left that was killed while it stored the key. Only for a key that is there: whoever writes
+ * a copy right now gets the stored key all the same.
+ */
+function removeCopies(directory: string, name: string): void {
+  let files: string[];
+  try {
+    files = readdirSync(directory);
+  } catch {
+    // The key is good, whether or not its directory can be listed.
+    return;
+  }
+  for (const file of files) {
+    if (file.startsWith(`${name}.`) && COPY_ENDING.test(file.slice(name.length))) removeQuietly(join(directory, file));
+  }
 }
 
 function removeQuietly(path: string): void {

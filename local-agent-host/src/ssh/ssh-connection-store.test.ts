@@ -167,6 +167,17 @@ test("a store opens after its first start was killed, whenever that was", async 
   for (const directory of directories) (await openStore(t, directory)).save(null, 0, input, HOST_KEY);
 });
 
+test("a copy of the key that a killed first start has left goes with the next one", async (t) => {
+  const directory = makeDirectory(t);
+  mkdirSync(directory, { mode: 0o700 });
+  const key = join(directory, "credential.key");
+  const copy = `${key}.${crypto.randomUUID()}.tmp`;
+  for (const path of [key, copy]) writeFileSync(path, Buffer.alloc(32, 1), { mode: 0o600 });
+  await openStore(t, directory);
+  assert.equal(existsSync(copy), false);
+  assert.deepEqual(readFileSync(key), Buffer.alloc(32, 1));
+});
+
 test("a file in which nothing was ever stored becomes a store", async (t) => {
   for (const prepare of [
     (database: string) => writeFileSync(database, "", { mode: 0o644 }),

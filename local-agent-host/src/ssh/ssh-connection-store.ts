@@ -298,7 +298,11 @@ async function credentialKey(directory: string, isNewStore: boolean): Promise<Ui
   // Stored passwords open with their own key only: a lost one is never replaced.
   if (!isNewStore) accessSync(path);
   const stored = readPrivateFile(path, (stats) => refuseForeignFile(stats, KEY_BYTES));
-  const key = stored ?? (await fileKeyMaterial(directory).ensure(KEY_FILE, () => randomBytes(KEY_BYTES)));
+  // Also for a key that is there: the first start may have been killed, and a copy of the key be left.
+  const key =
+    stored !== null && !isNewStore
+      ? stored
+      : await fileKeyMaterial(directory).ensure(KEY_FILE, () => randomBytes(KEY_BYTES));
   if (key.length !== KEY_BYTES) throw new Error("Invalid SSH credential key");
   return key;
 }

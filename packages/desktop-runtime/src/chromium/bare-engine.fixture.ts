@@ -35,7 +35,9 @@ export class BareEngine {
     });
   }
 
+  /** Once the engine is to end, nothing is sent and no answer comes. */
   send(method: string, params: object = {}, sessionId?: string): Promise<Record<string, unknown>> {
+    if (this.#input.writableEnded) return new Promise(() => {});
     const id = ++this.#lastId;
     this.#input.write(`${JSON.stringify({ id, method, params, sessionId })}\0`);
     return new Promise((resolve) => this.#open.set(id, resolve));

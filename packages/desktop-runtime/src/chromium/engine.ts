@@ -163,10 +163,10 @@ export class Engine {
       arrives: () => {},
       newWindow: () => {},
     });
-    if (asking === undefined) close();
+    // Closed before it has run, it would leave the script that has opened it waiting for ever.
+    const running = session.send("Runtime.runIfWaitingForDebugger").catch(() => {});
+    if (asking === undefined) running.then(close);
     else setTimeout(close, REQUEST_PATIENCE_MS);
-    // Without it, the script that has opened the window waits for ever.
-    session.send("Runtime.runIfWaitingForDebugger").catch(() => {});
   }
 
   #guard(session: Session, guard: PageGuard): void {

@@ -143,7 +143,8 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
       paint(session, this.#background),
       this.#takePlace(session),
     ]);
-    this.#openingUntil = performance.now() + MAXIMIZING_MS;
+    // One that was to be maximised from the start stays so.
+    if (this.#maximizingUntil === 0) this.#openingUntil = performance.now() + MAXIMIZING_MS;
   }
 
   async #takePlace(session: Session): Promise<void> {

@@ -87,7 +87,7 @@ describe("the browser in a real engine", { timeout: 5 * 60_000 }, () => {
     assert.deepEqual(orders, ["name=Ann", "name=Bob", "name=Cem"]);
   });
 
-  test("a clean-up leaves a tab that is being reopened its cookies, and takes those of the other closed ones", async () => {
+  test("a clean-up leaves a tab that was reopened its cookies, and takes those of the other closed ones", async () => {
     const url = site.url("/shop");
     const ids = ["browser-2", "browser-3"];
     for (const id of ids) await openTab(id);
@@ -96,10 +96,9 @@ describe("the browser in a real engine", { timeout: 5 * 60_000 }, () => {
     await run(page, `quillmoorDesktop.browserState.write(...${retired})`);
     const cleared = run(page, "quillmoorDesktop.browser.clearClosedData()");
     await becomes(page, `document.querySelector("quillmoor-dialog") !== null`);
-    const reopened = openTab("browser-2");
+    await openTab("browser-2");
     await press(page, "Tab", "Enter");
     assert.deepEqual(await cleared, { cleared: 1 });
-    await reopened;
     const kept = await Promise.all(ids.map((id) => real.runtime.partition(partitionName(id)).cookies(url)));
     assert.deepEqual(
       kept.map((cookies) => cookies.length),

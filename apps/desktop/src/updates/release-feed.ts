@@ -9,6 +9,7 @@ import {
 import { DesktopUpdateError } from "./desktop-update-state.ts";
 
 const TIME_LIMIT_MS = 15_000;
+const MAX_REDIRECTS = 20;
 
 export interface ReleaseFeedOptions extends ReleaseAddressRule {
   /** Another feed than the maker's. */
@@ -26,14 +27,8 @@ export async function readReleaseFeed(
   fresh: boolean,
   answered: () => void,
 ): Promise<ReleaseChannelDocument | null> {
-  const url = releaseUrl(buildReleaseChannelUrl(channel, options.releasesOrigin), options);
-  if (!url) throw new DesktopUpdateError("network", "Update feed must use HTTPS without embedded credentials");
-  if (fresh) url.search = `_=${Date.now()}`;
-  const response = await fetch(url, {
-    headers: { accept: "application/json" },
-    cache: "no-store",
-    signal: AbortSignal.timeout(TIME_LIMIT_MS),
-  });
+  const url = buildReleaseChannelUrl(channel, options.releasesOrigin);
+  const response = await get(fresh ? `${url}?_=${Date.now()}` : url, options);
   answered();
   if (!response.ok) {
     await response.body?.cancel();
@@ -45,4 +40,22 @@ export async function readReleaseFeed(
   } catch (error) {
     throw new DesktopUpdateError("invalid-manifest", (error as Error).message);
   }
+}
+
+/**
+ * Follows redirects itself: on a way over plain HTTP anybody could name another file and its digest, and lead back to an
+ * address that looks safe.
+ */
+async function get(address: string, rule: ReleaseAddressRule): Promise<Response> {
+  const signal = AbortSignal.timeout(TIME_LIMIT_MS);
+  let url = releaseUrl(address, rule);
+  for (let redirects = 0; url; redirects += 1) {
+    const headers = { accept: "application/json" };
+    const response = await fetch(url, { headers, cache: "no-store", redirect: "manual", signal });
+    const target = response.status >= 300 && response.status < 400 ? response.headers.get("location") : null;
+    if (target === null || redirects === MAX_REDIRECTS) return response;
+    await response.body?.cancel();
+    url = releaseUrl(URL.parse(target, url)?.href, rule);
+  }
+  throw new DesktopUpdateError("network", "Update feed must use HTTPS without embedded credentials");
 }

@@ -61,7 +61,7 @@ test("a holder in this process isn't waited for, and one in another for a quarte
   assert.ok(performance.now() - start >= 250 && sleep.mock.callCount() > 0);
 });
 
-const beforeThisProcess = new Date(Date.now() - process.uptime() * 1000 - 1000);
+const beforeThisProcess = new Date(Date.now() - process.uptime() * 1000 - 2000);
 
 test("a lock is taken from a process that is gone, and what such ones left is cleared away", (context) => {
   const root = temporaryDirectory(context);
@@ -130,6 +130,18 @@ test("a lock bears the time of this machine, by whatever clock its folder goes",
   context.mock.timers.enable({ apis: ["Date"], now });
   lock.acquire();
   assert.equal(statSync(join(lock.lock, "owner.json")).mtimeMs, now);
+});
+
+test("a lock whose folder keeps whole seconds only is its holder's from the holder's first second on", (context) => {
+  const root = temporaryDirectory(context);
+  const realNow = Date.now;
+  const start = realNow() - process.uptime() * 1000;
+  const second = new Date(Math.ceil(start / 1000) * 1000);
+  // By this clock, the process has begun a fifth of a second later.
+  const shift = second.getTime() + 200 - start;
+  context.mock.method(Date, "now", () => realNow() + shift);
+  writeLock(root, ownedBy(process.pid), second);
+  assert.throws(() => new RootLock(root).acquire(), BUSY);
 });
 
 test("a dead holder's lock is not taken by way of a link to another place", (context) => {

@@ -206,9 +206,14 @@ function hasEnded({ pid, since }: LockOwner): boolean {
     if (isFileError(error, "ESRCH")) return true;
     refusal = error;
   }
-  if (isOver(pid) || startOf(pid) > since) return true;
+  if (isOver(pid) || startOf(pid) > latestMoment(since)) return true;
   if (refusal !== null) throw refusal;
   return false;
+}
+
+/** Some file systems keep whole seconds only, and such a time may stand for any moment of its second. */
+function latestMoment(fileTime: number): number {
+  return fileTime % 1000 === 0 ? fileTime + 999 : fileTime;
 }
 
 /** Whether a process has stopped that still has its id. Its last threads may yet be in the middle of a rename. */

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { chmodSync, existsSync, mkdirSync, readFileSync, rmdirSync, writeFileSync } from "node:fs";
+import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, rmdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
@@ -66,9 +66,11 @@ test("remote and held terminals count alike, sixteen for one quota owner and 64 
 
 test("a new run of the owner keeps the remote terminals, and none of an earlier run's", (t) => {
   const local = [row("a", { kind: "local" }), row("b", { kind: "local", launch })];
-  const { open, read } = makeJournal(t, { version: 2, reservations: [...local, row("c")] });
+  const { directory, path, open, read } = makeJournal(t, { version: 2, reservations: [...local, row("c")] });
+  writeFileSync(`${path}.${crypto.randomUUID()}.tmp`, "left by a killed owner");
   open();
   assert.deepEqual(read(), { version: 1, reservations: [row("c")] });
+  assert.deepEqual(readdirSync(directory), ["terminal-admission.json"]);
 });
 
 const tooMany = Array.from({ length: 65 }, (_, index) => ({ ...row("a"), token: `${index}`.padStart(64, "0") }));

@@ -11,6 +11,7 @@ import {
   isPrivateDirectory,
   isPrivateFile,
   readPrivateFile,
+  removeTemporaryFiles,
   replacePrivateFile,
 } from "@quillmoor/private-files/private-files";
 import { TERMINAL_RESOURCE_LIMITS, TerminalCapacityError } from "./terminal-limits.ts";
@@ -49,7 +50,8 @@ export class TerminalAdmissionStore {
     if (!isPrivateDirectory(lstatSync(directory))) throw new Error("Terminal admission directory must be private");
     const path = join(directory, JOURNAL);
     const store = new TerminalAdmissionStore(path, readJournal(path));
-    // Only one owner runs at a time: the terminals of any earlier one have ended with it.
+    // Only one owner runs at a time: the terminals of any earlier one have ended with it, and so have its writes.
+    removeTemporaryFiles(path);
     store.#keep(({ kind }) => kind === "remote");
     return store;
   }

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdtempSync, readFileSync, rmSync, statSync, truncateSync, writeFileSync } from "node:fs";
+import { existsSync, mkdtempSync, readFileSync, rmSync, statSync, truncateSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { after, test } from "node:test";
 import { fileURLToPath } from "node:url";
@@ -93,6 +93,18 @@ test("a hub that is killed while it saves has its old state or the new one, and 
     ({ revision } = file.state);
     assert.ok(saved <= revision && revision <= saving, `${revision} after ${told.join()}`);
   }
+});
+
+test("a copy of the private key that a killed hub has left is removed, once the hub is nobody else's", async () => {
+  const path = newPath();
+  const file = await HubStateFile.open(path);
+  const copy = `${path}.${crypto.randomUUID()}.tmp`;
+  writeFileSync(copy, file.state.privateKey, { mode: 0o600 });
+  await assert.rejects(HubStateFile.open(path), { code: "ELOCKED" });
+  assert.equal(existsSync(copy), true);
+  await file.close();
+  await (await HubStateFile.open(path)).close();
+  assert.equal(existsSync(copy), false);
 });
 
 test("when a state file was cut short, nothing shows what is left of the private key", async () => {

@@ -2,6 +2,7 @@ import { mkdirSync } from "node:fs";
 import { basename, dirname, isAbsolute } from "node:path";
 import type { StateDocumentStore } from "@quillmoor/document-storage/state";
 import { fileStateDocumentStore } from "@quillmoor/document-storage/state-file";
+import { removeTemporaryFiles } from "@quillmoor/private-files/private-files";
 import { acquireProcessWriter } from "@quillmoor/sqlite-node/writer-lock";
 import type { WorkerOwnerDefinition } from "@quillmoor/worker-owner/server";
 import { hubId } from "./hub-identity.ts";
@@ -56,6 +57,8 @@ export class HubStateFile {
     mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
     const release = acquireProcessWriter(`${path}.lock`);
     try {
+      // A hub that was killed while it saved has left its private key there.
+      removeTemporaryFiles(path);
       const documents = fileStateDocumentStore(dirname(path), {
         // The usual name is taken by the lock of the owner.
         lockfilePath: (document) => `${document}.state-lock`,

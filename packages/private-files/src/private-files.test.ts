@@ -20,7 +20,10 @@ import {
   isPrivateDirectory,
   isPrivatePath,
   readPrivateFile,
+  removeTemporaryFiles,
   replacePrivateFile,
+  temporaryPath,
+  writePrivateFile,
 } from "./private-files.ts";
 
 const directory = mkdtempSync(join(tmpdir(), "private-files-"));
@@ -55,6 +58,15 @@ test("a replaced file holds the new text, privately, and leaves nothing else beh
     readdirSync(directory).filter((name) => name.endsWith(".tmp")),
     [],
   );
+});
+
+test("what killed writers have left of a file is removed, and nothing else", () => {
+  const home = mkdtempSync(join(directory, "left-"));
+  const kept = ["record", "record.old.tmp", temporaryPath("record-2"), temporaryPath("a-record")];
+  const left = [temporaryPath("record"), temporaryPath("record")];
+  for (const name of [...kept, ...left]) writePrivateFile(join(home, name), "");
+  removeTemporaryFiles(join(home, "record"));
+  assert.deepEqual(readdirSync(home).sort(), kept.sort());
 });
 
 test("a pipe in the place of a file is judged at once", { skip: process.platform === "win32" }, () => {

@@ -5,6 +5,7 @@ import {
   fsyncSync,
   lstatSync,
   openSync,
+  readdirSync,
   readFileSync,
   readSync,
   renameSync,
@@ -12,7 +13,7 @@ import {
   type Stats,
   writeFileSync,
 } from "node:fs";
-import { dirname } from "node:path";
+import { basename, dirname, join } from "node:path";
 
 const windows = process.platform === "win32";
 // Windows knows neither flag; its links are found by the look at the path.
@@ -114,9 +115,34 @@ function syncHandle(handle: number): void {
   }
 }
 
+/** Where the content of a file is written first: beside it, under a name of its own each time. */
+export function temporaryPath(path: string): string {
+  return `${path}.${crypto.randomUUID()}.tmp`;
+}
+
+const TEMPORARY_ENDING = /^\.[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}\.tmp$/;
+
+/**
+ * Removes the temporary files of writers that were killed. Only for a caller who knows that nobody else is writing the
+ * file now: a replacement that loses its temporary file fails.
+ */
+export function removeTemporaryFiles(path: string): void {
+  const directory = dirname(path);
+  const name = basename(path);
+  try {
+    for (const file of readdirSync(directory)) {
+      if (file.startsWith(name) && TEMPORARY_ENDING.test(file.slice(name.length))) {
+        rmSync(join(directory, file), { force: true });
+      }
+    }
+  } catch {
+    // The file itself is as good as before. Whoever opens it next tries again.
+  }
+}
+
 /** Puts a text in the place of a file, so that a reader or a crash finds the old text or the new, never a part. */
 export function replacePrivateFile(path: string, text: string): void {
-  const temporary = `${path}.${crypto.randomUUID()}.tmp`;
+  const temporary = temporaryPath(path);
   try {
     writePrivateFile(temporary, text);
     renameSync(temporary, path);

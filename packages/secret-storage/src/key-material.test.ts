@@ -1,9 +1,20 @@
 import assert from "node:assert/strict";
-import { chmodSync, existsSync, mkdtempSync, readdirSync, rmSync, statSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, test } from "node:test";
 import { Worker } from "node:worker_threads";
+import { temporaryPath, writePrivateFile } from "@quillmoor/private-files/private-files";
 import { fileKeyMaterial } from "./key-material.ts";
 
 const parent = mkdtempSync(join(tmpdir(), "key-material-"));
@@ -53,19 +64,17 @@ test("threads that make the same key at once all get the first one's bytes", asy
   assert.deepEqual(readdirSync(directory), ["vault.key"]);
 });
 
-test("the copy of a process that was killed while it stored the key is removed, and no other file", async () => {
+test("the copy of a process that was killed while it stored the key is removed", async () => {
   const directory = newDirectory();
   const keys = fileKeyMaterial(directory);
-  await keys.ensure("other.key", () => bytes(1));
-  const copy = (name: string) => `${name}.${crypto.randomUUID()}.tmp`;
-  const others = [copy("other.key"), "vault.key.old.tmp"];
-  for (const file of [...others, copy("vault.key")]) writeFileSync(join(directory, file), "left", { mode: 0o600 });
+  const leaveCopy = () => writePrivateFile(temporaryPath(join(directory, "vault.key")), "left");
+  mkdirSync(directory);
+  leaveCopy();
   await keys.ensure("vault.key", () => bytes(2));
-  assert.deepEqual(readdirSync(directory).sort(), [...others, "other.key", "vault.key"].sort());
-
-  writeFileSync(join(directory, copy("vault.key")), "left", { mode: 0o600 });
+  assert.deepEqual(readdirSync(directory), ["vault.key"]);
+  leaveCopy();
   assert.deepEqual(await keys.ensure("vault.key", neverCalled), bytes(2));
-  assert.deepEqual(readdirSync(directory).sort(), [...others, "other.key", "vault.key"].sort());
+  assert.deepEqual(readdirSync(directory), ["vault.key"]);
 });
 
 test("a key file that others can read, or a link, is refused", async () => {

@@ -1,11 +1,13 @@
-import { linkSync, mkdirSync, readdirSync, rmSync } from "node:fs";
+import { linkSync, mkdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import {
   isFileError,
   isPlainFileName,
   isPrivateFile,
   readPrivateFile,
+  removeTemporaryFiles,
   syncDirectory,
+  temporaryPath,
   writePrivateFile,
 } from "@quillmoor/private-files/private-files";
 
@@ -16,9 +18,6 @@ export interface KeyMaterialStore {
   /** `create` makes the bytes of a key that doesn't exist yet, at once. */
   ensure(name: string, create: () => Uint8Array): Promise<Uint8Array>;
 }
-
-/** What follows the key's name while the file is being written. */
-const COPY_ENDING = /^\.[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}\.tmp$/;
 
 /** Keeps each key in a private file of its own in the directory, which comes into being with the first key. */
 export function fileKeyMaterial(directory: string): KeyMaterialStore {
@@ -31,7 +30,8 @@ export function fileKeyMaterial(directory: string): KeyMaterialStore {
       if (existing === null) storeKey(directory, name, keyBytes(create()));
       const stored = existing ?? readKey(directory, name);
       if (stored === null) throw new Error("Key material was not stored");
-      removeCopies(directory, name);
+      // Whoever is storing the same key right now may lose one, and gets the key that is there all the same.
+      removeTemporaryFiles(join(directory, name));
       return stored;
     },
   };
@@ -61,7 +61,7 @@ function readKey(directory: string, name: string): Uint8Array | null {
 function storeKey(directory: string, name: string, bytes: Uint8Array): void {
   mkdirSync(directory, { recursive: true, mode: 0o700 });
   const path = join(directory, name);
-  const temporary = `${path}.${crypto.randomUUID()}.tmp`;
+  const temporary = temporaryPath(path);
   try {
     writePrivateFile(temporary, bytes);
     linkSync(temporary, path);
@@ -72,23 +72,6 @@ function storeKey(directory: string, name: string, bytes: Uint8Array): void {
     removeQuietly(temporary);
   }
   syncDirectory(directory);
-}
-
-/**
- * Removes what a process has left that was killed while it stored the key. Only for a key that is there: whoever writes
- * a copy right now gets the stored key all the same.
- */
-function removeCopies(directory: string, name: string): void {
-  let files: string[];
-  try {
-    files = readdirSync(directory);
-  } catch {
-    // The key is good, whether or not its directory can be listed.
-    return;
-  }
-  for (const file of files) {
-    if (file.startsWith(`${name}.`) && COPY_ENDING.test(file.slice(name.length))) removeQuietly(join(directory, file));
-  }
 }
 
 function removeQuietly(path: string): void {

@@ -1,10 +1,8 @@
 import assert from "node:assert/strict";
-import { spawn } from "node:child_process";
 import { join } from "node:path";
-import { createInterface } from "node:readline";
 import { DatabaseSync } from "node:sqlite";
 import { test } from "node:test";
-import { fileURLToPath } from "node:url";
+import { linesUntilKilled } from "@quillmoor/encoding/testing/killed-process";
 import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import type { Report } from "./assets-configuration.fixture.ts";
 import { SandboxConfigurations } from "./sandbox/sandbox-configurations.ts";
@@ -17,15 +15,9 @@ const KILLS = 5;
 
 /** What a process had written when it was killed in the midst of its work. */
 async function reportsUntilKilled(directory: string): Promise<Report[]> {
-  const program = fileURLToPath(import.meta.resolve("./assets-configuration.fixture.ts"));
-  const writer = spawn(process.execPath, [program, directory, ANN], { stdio: ["ignore", "pipe", "inherit"] });
-  const wanted = 1 + Math.floor(Math.random() * 30);
-  const reports: Report[] = [];
-  for await (const line of createInterface({ input: writer.stdout })) {
-    reports.push(JSON.parse(line));
-    if (reports.length === wanted) writer.kill("SIGKILL");
-  }
-  return reports;
+  const program = new URL(import.meta.resolve("./assets-configuration.fixture.ts"));
+  const lines = await linesUntilKilled(program, [directory, ANN], 1 + Math.floor(Math.random() * 30));
+  return lines.map((line) => JSON.parse(line));
 }
 
 async function withVault(directory: string, use: (vault: ZavirariVadUziruStore) => void): Promise<void> {

@@ -2,7 +2,8 @@ import type { SharedPermit } from "@quillmoor/access-control/identity/permission
 import type { WorkspaceAdmission } from "@quillmoor/access-control/identity/permissions/workspace-admission";
 import type { AssetAccess } from "../asset-access.ts";
 
-const A_MINUTE = 60_000;
+/** Longer than any test takes, however busy the machine is. */
+const AN_HOUR = 3_600_000;
 
 export function permit(value = 1): SharedPermit {
   return new Int32Array(new SharedArrayBuffer(4)).fill(value);
@@ -14,7 +15,7 @@ export function accessTo(scope: string, rights: Partial<AssetAccess> = {}): Asse
     scope,
     allowCustomEndpoints: false,
     canManagePlatform: false,
-    expiresAt: Date.now() + A_MINUTE,
+    expiresAt: Date.now() + AN_HOUR,
     permit: permit(),
     ...rights,
   };
@@ -26,7 +27,7 @@ export function admissionOf(actorId: string, claim: Partial<WorkspaceAdmission> 
     actorId,
     generation: 1,
     membershipRevision: 0,
-    expiresAt: Date.now() + A_MINUTE,
+    expiresAt: Date.now() + AN_HOUR,
     resourcePermit: permit(),
     requestPermit: permit(),
     ...claim,

@@ -59,6 +59,8 @@ test("a state that couldn't be read again isn't saved", async () => {
   const longest = 1_048_576 - fileSize(withAudit(0));
   await file.save(withAudit(longest));
   await assert.rejects(file.save(withAudit(longest + 1)), new TypeError("State document is too large"));
+  // In JSON a gap is null.
+  await assert.rejects(file.save({ ...file.state, peers: Array(1) }), { message: "Invalid stored peer" });
   await file.close();
 });
 

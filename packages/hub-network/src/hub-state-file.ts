@@ -31,8 +31,8 @@ export function documentHubStore(documents: StateDocumentStore, key = HUB_STATE_
       return parseHubState(state);
     },
     async save(state) {
-      // A copy, since the caller may go on with its own while this one waits for its turn.
-      const next = parseHubState(structuredClone(state));
+      // A copy, since the caller may go on with its own while this one waits for its turn; and judged as it will be read.
+      const next = parseHubState(JSON.parse(JSON.stringify(state)));
       await documents.update(key, (current) => {
         if (current === null) throw new Error("Hub state disappeared");
         if ((current as HubStateDocument).publicKey !== next.publicKey) throw otherIdentity();

@@ -43,6 +43,7 @@ const longest = "ä".repeat(8192);
 for (const [why, code, list] of [
   ["is no list", "invalid", {}],
   ["holds something else", "invalid", ["A=1"]],
+  ["has a gap", "invalid", Array(1)],
   ["has a reserved name", "reserved", [plain("PATH")]],
   ["has a name that is none", "invalid", [plain("A-B")]],
   ["has one name twice", "invalid", [plain("A"), plain("A")]],

@@ -75,7 +75,8 @@ export class AccountEnvironment {
     if (!isWholeNumber(revision) || !Array.isArray(input)) throw new EnvironmentError("invalid");
     const saved = this.read(account, scope);
     if (saved.revision !== revision) throw new EnvironmentError("conflict", 409);
-    const list = variables(input.map((variable) => withSavedSecret(variable, saved.variables)));
+    // Not `map`, which leaves out a gap in the list: it would be stored as null, and the list never read again.
+    const list = variables(Array.from(input, (variable) => withSavedSecret(variable, saved.variables)));
     assertCurrent();
     this.#document(scope).write(account, revision, list);
     return this.list(account, scope, assertCurrent);

@@ -75,8 +75,8 @@ export class AccountEnvironment {
     if (!isWholeNumber(revision) || !Array.isArray(input)) throw new EnvironmentError("invalid");
     const saved = this.read(account, scope);
     if (saved.revision !== revision) throw new EnvironmentError("conflict", 409);
-    // Not `map`, which leaves out a gap in the list: it would be stored as null, and the list never read again.
-    const list = variables(Array.from(input, (variable) => withSavedSecret(variable, saved.variables)));
+    // Copied first: `map` would pass over a gap, which would be stored as null and make the list unreadable.
+    const list = variables([...input].map((variable) => withSavedSecret(variable, saved.variables)));
     assertCurrent();
     this.#document(scope).write(account, revision, list);
     return this.list(account, scope, assertCurrent);

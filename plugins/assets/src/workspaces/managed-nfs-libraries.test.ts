@@ -64,6 +64,7 @@ for (const [why, change] of [
   ["another mount path", { mountPath: "/mnt" }],
   ["more environments than templates", { templateIds: ["template-1"] }],
   ["one environment twice", { environmentIds: ["small", "small"] }],
+  ["a gap among its environments", { environmentIds: Array(1), templateIds: ["template-1"] }],
   ["no environment", { environmentIds: [], templateIds: [] }],
   ["a day without time", { verifiedAt: "2027-01-01" }],
   ["a time that never was", { verifiedAt: "2027-13-01T00:00:00Z" }],

@@ -146,7 +146,8 @@ function isListOf(value: unknown, pattern: RegExp): value is string[] {
     Array.isArray(value) &&
     value.length >= 1 &&
     value.length <= MAX_ENVIRONMENTS &&
-    value.every((item) => typeof item === "string" && pattern.test(item))
+    // Copied first: `every` would pass over a gap, which is stored as null.
+    [...value].every((item) => typeof item === "string" && pattern.test(item))
   );
 }
 

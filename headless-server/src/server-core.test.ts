@@ -141,14 +141,14 @@ test("notes, bindings, spaces and threads live in the one database of the server
 
 test("a note made to keep the server busy is refused, and soon the others are served again", async (t) => {
   const { call } = await newServer(t).start();
-  const begin = performance.now();
+  const before = process.cpuUsage();
   const refused = assert.rejects(call.exchangeThreadNote("server", "thread", conflictingLetters(24_000), "AA=="), {
     message: "Invalid note update",
   });
   await call.issueLogin(ann, null);
   assert.deepEqual(await call.exchangeThreadNote("server", "thread", "", "AA=="), { update: "AAA=" });
-  // To its end the merge would take half a minute.
-  assert.ok(performance.now() - begin < 10_000);
+  const { user, system } = process.cpuUsage(before);
+  assert.ok((user + system) / 1000 < 10_000, "to its end the merge takes the processor half a minute");
   await refused;
 });
 

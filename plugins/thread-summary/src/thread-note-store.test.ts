@@ -164,11 +164,35 @@ for (const [why, updates] of [
 test("an update that would keep the server busy for seconds is refused, and the note is as it was", () => {
   const notes = openNotes();
   notes.exchange(base64(encodeStateAsUpdate(noteOf("A note"))));
-  const begin = performance.now();
+  const before = process.threadCpuUsage();
   assert.throws(() => notes.exchange(conflictingLetters(24_000)), { message: "Invalid note update" });
-  // To its end it would take half a minute.
-  assert.ok(performance.now() - begin < 10_000);
+  const { user, system } = process.threadCpuUsage(before);
+  assert.ok((user + system) / 1000 < 10_000, "to its end the merge takes the processor half a minute");
   assert.equal(notes.read().getText(NOTE_TEXT).toString(), "A note");
+});
+
+test("an honest note is merged also when others have the processor for a while", () => {
+  const server = openTestServerDatabase();
+  const update = encodeStateAsUpdate(noteOf("A note"));
+  let isFirst = true;
+  class SlowlyRead extends Uint8Array {
+    override get length(): number {
+      if (isFirst) {
+        isFirst = false;
+        Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 60_000);
+      }
+      return super.length;
+    }
+  }
+  const notes = new ThreadNoteStore({
+    ...server,
+    database: {
+      ...server.database,
+      prepare: () => ({ get: () => ({ state: new SlowlyRead(update) }) }) as never,
+    },
+  });
+  assert.equal(notes.exchange("server", "thread", "", EMPTY_VECTOR).update, base64(update));
+  assert.equal(isFirst, false);
 });
 
 test("values nested so deeply that they may not load again are refused", () => {
@@ -201,16 +225,11 @@ test("changing parts nested by the thousand is no more work than making them", (
       parts.push(part);
     }
   });
-  const send = () => {
-    const update = base64(encodeStateAsUpdate(client));
-    const begin = performance.now();
-    notes.exchange(update);
-    return performance.now() - begin;
-  };
-  const making = send();
+  const send = () => notes.exchange(base64(encodeStateAsUpdate(client)));
+  send();
   client.transact(() => {
     for (const part of parts) part.set("a", 1);
   });
   // Done in vain for observers, it would take so long that the update is refused.
-  assert.ok(send() < 20 * making);
+  send();
 });

@@ -16,6 +16,8 @@ const MAX_ENCODED_LENGTH = (MAX_STATE_BYTES * 4) / 3 + 8;
 const MAX_NESTING = 100;
 /** The heaviest note that people write takes less than a tenth of it. */
 const MAX_MERGE_MS = 1000;
+/** Of the processor's time. A merge that was ended before it had so much gets another, longer try. */
+const FAIR_SHARE_MS = MAX_MERGE_MS / 4;
 
 /** What one side of an exchange lacks, in base64. */
 export interface ThreadNoteUpdate {
@@ -77,12 +79,16 @@ const script = new Script("work()");
  * A small update can keep the library busy for minutes, at every later load again. It never pauses, so only the engine
  * can end it: `work` may stop anywhere, without its `finally`, and must leave nothing half done outside itself.
  */
-function inTime<Result>(work: () => Result): Result {
+function inTime<Result>(work: () => Result, timeout = MAX_MERGE_MS): Result {
   sandbox.work = work;
+  const before = process.threadCpuUsage();
   try {
-    return script.runInContext(context, { timeout: MAX_MERGE_MS }) as Result;
+    return script.runInContext(context, { timeout }) as Result;
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== "ERR_SCRIPT_EXECUTION_TIMEOUT") throw error;
+    const { user, system } = process.threadCpuUsage(before);
+    // Others may have had the processor for most of the time.
+    if ((user + system) / 1000 < FAIR_SHARE_MS) return inTime(work, 2 * timeout);
     throw new Error("Invalid note update", { cause: error });
   } finally {
     delete sandbox.work;

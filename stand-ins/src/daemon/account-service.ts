@@ -9,11 +9,15 @@ import type { NetworkSide } from "../network-side.ts";
 interface Attachment {
   readonly browserProof: string;
   readonly sessionToken: string;
-  readonly renewal: NodeJS.Timeout;
+  /** When it ends, by the clock. */
+  readonly until: number;
 }
 
 /** Logins hold for eight hours. A new attachment brings a new one, so each ends before. */
 const ATTACHMENT_MS = 7.5 * 60 * 60 * 1000;
+
+/** A timer of hours stands still while the machine sleeps, which a login doesn't. So the clock is looked at often. */
+const LOOK_MS = 5000;
 
 /** Signs the person at this machine in for each desktop that attaches, and out when it leaves. */
 export class AccountService {
@@ -22,6 +26,7 @@ export class AccountService {
   readonly #onSignedOut: (sessionToken: string) => void;
   readonly #server = createServer((request, response) => this.#answer(request, response));
   readonly #attachments = new Map<DaemonJsonLineChannel, Attachment>();
+  readonly #looks = setInterval(() => this.#endOldAttachments(), LOOK_MS).unref();
 
   constructor(network: NetworkSide, endpoint: string, onSignedOut: (sessionToken: string) => void) {
     this.#network = network;
@@ -39,28 +44,31 @@ export class AccountService {
   async attach(channel: DaemonJsonLineChannel): Promise<void> {
     const { token: sessionToken } = await this.#network.issueLogin(thePerson());
     const browserProof = randomToken();
-    const renewal = setTimeout(() => {
-      channel.close();
-      this.#detach(channel);
-    }, ATTACHMENT_MS).unref();
-    this.#attachments.set(channel, { browserProof, sessionToken, renewal });
+    this.#attachments.set(channel, { browserProof, sessionToken, until: Date.now() + ATTACHMENT_MS });
     channel.subscribeClose(() => this.#detach(channel));
     tell(channel, { type: "account/attached", browserProof, sessionToken, endpoint: this.#endpoint });
   }
 
   close(): Promise<void> {
-    for (const { renewal } of this.#attachments.values()) clearTimeout(renewal);
+    clearInterval(this.#looks);
     return new Promise((resolve) => {
       this.#server.close(() => resolve());
       this.#server.closeAllConnections();
     });
   }
 
+  #endOldAttachments(): void {
+    for (const [channel, { until }] of this.#attachments) {
+      if (Date.now() < until) continue;
+      channel.close();
+      this.#detach(channel);
+    }
+  }
+
   #detach(channel: DaemonJsonLineChannel): void {
     const attachment = this.#attachments.get(channel);
     if (!attachment) return;
     this.#attachments.delete(channel);
-    clearTimeout(attachment.renewal);
     this.#onSignedOut(attachment.sessionToken);
     this.#network.revokeLogin(attachment.sessionToken).catch(() => {
       // The daemon is closing, and the login ends by itself.

@@ -1,13 +1,15 @@
 import assert from "node:assert/strict";
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { request } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, test } from "node:test";
 import type { ChannelSyncPage } from "@quillmoor/access-control/channels/channel-records";
 import { QuillmoorDaemonClientManager } from "@quillmoor/daemon-ipc/daemon-client-manager";
+import { sha256Hex } from "@quillmoor/encoding/digests";
 import { writeDesktopFiles } from "../desktop-files.ts";
 import type { HostAnswer, HostNotice } from "../workbench/host-messages.ts";
+import { StandInDaemon } from "./stand-in-daemon.ts";
 
 const directory = mkdtempSync(join(tmpdir(), "qm-daemon-"));
 const { daemonEntry } = writeDesktopFiles(directory, { closeMs: 300 });
@@ -18,11 +20,11 @@ after(async () => {
 });
 
 let humanSession: string | undefined;
-async function openManager(): Promise<QuillmoorDaemonClientManager> {
+async function openManager(endpoint = join(directory, "d.sock")): Promise<QuillmoorDaemonClientManager> {
   const manager = await QuillmoorDaemonClientManager.open({
     executable: process.execPath,
     daemonEntry,
-    endpoint: join(directory, "d.sock"),
+    endpoint,
     tokenPath: join(directory, "token"),
     runtimeDirectory: directory,
     humanAccountDirectory: join(directory, "human-account"),
@@ -39,8 +41,8 @@ async function openManager(): Promise<QuillmoorDaemonClientManager> {
 const manager = await openManager();
 
 /** Talks to the daemon as the workbench page does. */
-async function openPage() {
-  const connection = await manager.connectAppHost("page");
+async function openPage(daemon = manager) {
+  const connection = await daemon.connectAppHost("page");
   const answers = new Map<number, (answer: HostAnswer) => void>();
   const notices: string[] = [];
   const completed = Promise.withResolvers<void>();
@@ -127,4 +129,31 @@ test("whoever asks while the daemon closes gets the next one", async () => {
     answer = (await next.requestRelay("status")) as { daemonProcessId: number };
   }
   await closing;
+});
+
+test("a login that ended while the machine slept is followed by a new one", async (context) => {
+  // While a machine sleeps its clock goes on, and its timers don't.
+  context.mock.timers.enable({ apis: ["Date", "setInterval"], now: Date.now() });
+  const runtimeDirectory = join(directory, "asleep");
+  mkdirSync(runtimeDirectory);
+  const endpoint = join(runtimeDirectory, "d.sock");
+  const client = await openManager(endpoint);
+  const daemon = await StandInDaemon.start({
+    endpoint,
+    runtimeDirectory,
+    accountDirectory: join(runtimeDirectory, "human-account"),
+    authToken: readFileSync(join(directory, "token"), "utf8").trim(),
+    fingerprint: sha256Hex(readFileSync(daemonEntry)),
+  });
+  context.after(() => daemon.close());
+  const account = await client.attachAccount("http://127.0.0.1:1", async () => {});
+  humanSession = account.sessionToken;
+  const page = await openPage(client);
+  const left = new Promise((resolve) => page.connection.subscribeClose(resolve));
+  const renewed = new Promise<void>((resolve) => account.subscribeClose(resolve));
+  context.mock.timers.setTime(Date.now() + 9 * 60 * 60 * 1000);
+  void page.ask("quillmoor/channels/direct/open", { actorId: page.botId });
+  assert.equal(await left, null);
+  context.mock.timers.tick(5000);
+  await renewed;
 });

@@ -9,6 +9,7 @@ import { closeAll } from "@quillmoor/worker-owner/close-all";
 import { StandInAgent } from "../agent.ts";
 import { Conversation } from "../conversation.ts";
 import { NetworkSide } from "../network-side.ts";
+import { serveTerminals } from "../terminal-line.ts";
 import { AccountService } from "./account-service.ts";
 import { WorkbenchPages } from "./workbench-pages.ts";
 
@@ -97,8 +98,9 @@ export class StandInDaemon {
     const lock = join(runtimeDirectory, "quillmoor-daemon.lock");
     this.#closers.push(await acquireOwnerLock(lock, { retries: LOCK_RETRIES }));
     const accountEndpoint = join(dirname(endpoint), "account.sock");
+    const terminalEndpoint = join(dirname(endpoint), "terminal.sock");
     // A daemon that was killed leaves its sockets behind.
-    for (const socket of [endpoint, accountEndpoint]) rmSync(socket, { force: true });
+    for (const socket of [endpoint, accountEndpoint, terminalEndpoint]) rmSync(socket, { force: true });
     // The desktop takes a free endpoint for a stopped daemon, so all the rest is closed before.
     this.#closers.push(() => this.#server.close());
 
@@ -125,6 +127,7 @@ export class StandInDaemon {
     this.#accounts = accounts;
     this.#closers.push(() => accounts.close());
     await accounts.listen();
+    this.#closers.push(await serveTerminals(conversation, accountDirectory, terminalEndpoint));
     await pause(startMs);
     await this.#server.listen(endpoint);
   }

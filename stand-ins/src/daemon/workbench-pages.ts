@@ -2,6 +2,7 @@ import type { DaemonJsonLineChannel } from "@quillmoor/daemon-ipc/daemon-json-li
 import { type DaemonHelloFrame, isDaemonFrame } from "@quillmoor/daemon-ipc/frames";
 import { tell } from "@quillmoor/daemon-ipc/testing/daemon-server";
 import { isRecord } from "@quillmoor/encoding/value-rules";
+import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { StandInAgent, Turn } from "../agent.ts";
 import type { Conversation } from "../conversation.ts";
 import type { NetworkSide } from "../network-side.ts";
@@ -70,25 +71,27 @@ export class WorkbenchPages {
 
   async #answer(channel: DaemonJsonLineChannel, payload: unknown): Promise<void> {
     const request = parseRequest(payload);
-    if (!request) return;
+    const session = this.#pages.get(channel);
+    if (!request || session === undefined) return;
+    const login = this.#network.accounts.authenticate(session);
+    // The page comes back with its next session, and then asks again.
+    if (!login) return this.signOut(session);
     const { id, method, params } = request;
     try {
-      postFrame(channel, { id, result: await this.#run(this.#pages.get(channel), method, params) });
+      postFrame(channel, { id, result: await this.#run(login.context, method, params) });
     } catch (error) {
       postFrame(channel, { id, error: { message: error instanceof Error ? error.message : String(error) } });
     }
   }
 
-  async #run(session: string | undefined, method: string, params: unknown): Promise<unknown> {
-    const { accounts, collaboration } = this.#network;
-    const login = accounts.authenticate(session);
-    if (!login) throw new Error("signed_out");
+  async #run(person: ActorContext, method: string, params: unknown): Promise<unknown> {
+    const { collaboration } = this.#network;
     if (method === "request/get" && isRecord(params)) {
-      const { state, reason } = collaboration.getRequest(login.context, String(params.requestId));
+      const { state, reason } = collaboration.getRequest(person, String(params.requestId));
       return { state, reason };
     }
     if (!COMMANDS.has(method)) throw new Error("method_not_found");
-    return collaboration.communicate(login.context, method, params);
+    return collaboration.communicate(person, method, params);
   }
 
   #notice({ turnId }: Turn, phase: "started" | "completed"): HostNotice {

@@ -91,12 +91,13 @@ test("a page learns why it got no connection", async (context) => {
   assert.deepEqual(await late.messages.next(), fatal("DAEMON_NOT_READY", "Quillmoor Daemon is not ready"));
 });
 
-test("a message that can't be written is dropped, and the next one goes out", async (context) => {
+test("a message that can't be written is dropped, either way, and the next one goes out", async (context) => {
   const { page, desktop, runtime, connected } = await open(context);
   const log = context.mock.method(console, "error", () => {}).mock;
   const port = new FakePort(new PageMessagePort());
   runtime.bridge.post({ page, mainFrame: true, frameUrl: page.url() }, HELLO.type, HELLO, [port]);
-  const frames = heard(await connected.next());
+  const channel = await connected.next();
+  const frames = heard(channel);
   while (desktop.daemonBridges.size === 0) await new Promise(setImmediate);
   let nested: unknown[] = [];
   for (let level = 0; level < 100_000; level++) nested = [nested];
@@ -104,4 +105,13 @@ test("a message that can't be written is dropped, and the next one goes out", as
   port.emit("message", "next");
   assert.deepEqual(await frames.next(), { type: "app-host/message", payload: "next" });
   assert.match(String(log.calls[0]?.arguments[0]), /^A message of unknown size from the page/);
+
+  const posted = Promise.withResolvers<unknown>();
+  context.mock.method(port, "post", (payload: unknown) => {
+    // As JSON.stringify does with what JSON.parse has read.
+    if (payload === "nested") throw new RangeError("Maximum call stack size exceeded");
+    posted.resolve(payload);
+  });
+  for (const payload of ["nested", "next"]) channel.send({ type: "app-host/message", payload });
+  assert.equal(await posted.promise, "next");
 });

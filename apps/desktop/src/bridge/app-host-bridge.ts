@@ -51,7 +51,12 @@ function joinDaemon(desktop: DesktopState, port: Port, connection: DaemonAppHost
   daemonBridges.add(bridge);
   connection.subscribeMessage((payload) => {
     powerSave.observeDaemonPayload(id, payload);
-    port.post(payload);
+    try {
+      port.post(payload);
+    } catch (error) {
+      // Lists in one another by the thousand can be read, but not written.
+      console.error(`A message from the daemon to the page was dropped: ${messageOf(error)}`);
+    }
   });
   connection.subscribeClose((error) => {
     // Before the page hears of it, which may connect again at once.

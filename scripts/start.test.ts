@@ -6,6 +6,7 @@ import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import { test } from "node:test";
 import { fileURLToPath } from "node:url";
+import { StandInDaemon } from "../stand-ins/src/daemon/stand-in-daemon.ts";
 import { createDirectory } from "../stand-ins/src/testing/test-server.ts";
 
 const PROGRAM = fileURLToPath(import.meta.resolve("./start.ts"));
@@ -68,10 +69,25 @@ test("a program that loses its server says so in one line", async (t) => {
   const program = spawn(process.execPath, ["--import", hook, PROGRAM, "--directory", createDirectory(t)]);
   program.stdin.end("Good morning");
   program.stdout.resume();
-  assert.equal(
-    await text(program.stderr),
-    "The server can't go on: Server core stopped. What was accepted is kept for the next start.\n",
-  );
+  // Before it there may be a note of a request that was just being handed over.
+  const errors = (await text(program.stderr)).replace(/^\[conversation-delivery\] .*\n/gm, "");
+  assert.equal(errors, "The server can't go on: Server core stopped. What was accepted is kept for the next start.\n");
+});
+
+test("what is piped in while the window is open goes through its daemon", async (t) => {
+  const profile = createDirectory(t);
+  const accountDirectory = join(profile, "human-account");
+  mkdirSync(accountDirectory);
+  const daemon = await StandInDaemon.start({
+    endpoint: join(profile, "daemon.sock"),
+    runtimeDirectory: profile,
+    accountDirectory,
+    authToken: "",
+    fingerprint: "",
+  });
+  const { output, errors, code } = await run(["--directory", profile], "Good morning").finally(() => daemon.close());
+  assert.match(output, /^Quillmoor is open.*\nYou: Good morning\n.*accepted.*queued.*injected.*\nHelper: /s);
+  assert.deepEqual({ errors, code }, { errors: "", code: 0 });
 });
 
 test("whoever can't be let in is told why in one line", async (t) => {

@@ -8,10 +8,12 @@ import type {
 } from "@quillmoor/access-control/channels/channel-records";
 import type { ExecutionRequestView } from "@quillmoor/access-control/collaboration/core/request-lookups";
 import type { SendResult } from "@quillmoor/access-control/collaboration/core/send-keys";
+import { MAX_CONTENT } from "@quillmoor/access-control/ledger/fields";
 import type { ExecutionState } from "@quillmoor/access-control/ledger/ledger-rows";
 import { parsePrincipal, type VerifiedPrincipal } from "@quillmoor/identity-core/principal";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { NetworkSide } from "./network-side.ts";
+import { PlainFailure } from "./plain-failure.ts";
 
 const BOT_NAME = "Helper";
 const THREAD = "helper-thread";
@@ -90,6 +92,8 @@ export class Conversation {
       content,
       idempotencyKey: randomUUID(),
       execution: { mode: "queue" },
+    }).catch((error) => {
+      throw notSent(error);
     });
     const { seq: sequence } = this.#network.collaboration.channels.storedMessage(messageId!)!;
     return { sequence, messageId: messageId!, requestId: requestId! };
@@ -137,6 +141,12 @@ export class Conversation {
   #call<Result>(method: string, params: object): Promise<Result> {
     return this.#network.collaboration.communicate(this.#person, method, params) as Promise<Result>;
   }
+}
+
+function notSent(error: NodeJS.ErrnoException): PlainFailure {
+  const { code, message } = error;
+  const reason = code === "invalid_field" ? `${MAX_CONTENT} characters are the most, without control codes` : message;
+  return new PlainFailure(`The message was not sent: ${reason}.`, { cause: error });
 }
 
 function signIn(network: NetworkSide): Promise<ActorContext> {

@@ -1,7 +1,6 @@
 // Lets the person at the terminal write to a bot, and shows what becomes of each message.
 import { join } from "node:path";
 import { styleText } from "node:util";
-import { MAX_CONTENT } from "@quillmoor/access-control/ledger/fields";
 import { WorkerOwnerUnavailable } from "@quillmoor/worker-owner/client";
 import { closeAll } from "@quillmoor/worker-owner/close-all";
 import { StandInAgent } from "./agent.ts";
@@ -11,6 +10,7 @@ import { PipedText } from "./piped-text.ts";
 import { cannotOpen, isDiskFull, PlainFailure } from "./plain-failure.ts";
 import { serverOfProfile } from "./profile.ts";
 import { Screen } from "./screen.ts";
+import { TerminalLine } from "./terminal-line.ts";
 
 const INSTRUCTIONS = `You are signed in, and Helper is your bot. Write to it and press Enter.
 Ctrl-C ends the program; the conversation stays.`;
@@ -49,9 +49,14 @@ async function run(profile: string): Promise<void> {
   const server = serverOfProfile(profile);
   const agent = new StandInAgent(join(server, "engine-host.jsonl"));
   const onFailure = (error: Error) => stop.abort(error);
-  const network = await NetworkSide.open(server, agent.host, { onFailure }).catch((error) => {
-    throw cannotOpen(profile, error);
-  });
+  let network: NetworkSide;
+  try {
+    network = await NetworkSide.open(server, agent.host, { onFailure });
+  } catch (error) {
+    const line = process.stdin.isTTY ? null : await TerminalLine.open(server, stop.signal);
+    if (line === null) throw cannotOpen(profile, error);
+    return writeToWindow(line, stop).finally(() => line.close());
+  }
   console.log(`This is the Quillmoor server in ${server}.`);
   await closeAll([() => converse(network, agent, stop), () => network.close()]);
 }
@@ -82,7 +87,7 @@ async function writeLines(
   for await (const text of screen.lines) {
     if (text.trim() === "") continue;
     try {
-      follow(await send(conversation, text));
+      follow(await conversation.send(text));
     } catch (error) {
       print((error as Error).message);
     }
@@ -98,12 +103,22 @@ async function writeOnce(
 ): Promise<void> {
   const unanswered = [...waiting];
   for await (const text of pipedMessages(signal)) {
-    unanswered.push(await send(conversation, text));
+    unanswered.push(await conversation.send(text));
     showMessage(YOU, text);
     const answered = await Promise.all(
       unanswered.splice(0).map((message) => conversation.follow(message, console.log, signal)),
     );
-    if (answered.includes(false)) throw signal.reason ?? new PlainFailure("Not every message was answered.");
+    if (answered.includes(false)) throw signal.reason ?? notAnswered();
+  }
+  if (signal.reason) throw signal.reason;
+}
+
+/** The same while Quillmoor's window has the server. */
+async function writeToWindow(line: TerminalLine, { signal }: AbortController): Promise<void> {
+  console.log("Quillmoor is open. Its window shows this too.");
+  for await (const text of pipedMessages(signal)) {
+    showMessage(YOU, text);
+    if (!(await line.send(text, console.log))) throw signal.reason ?? notAnswered();
   }
   if (signal.reason) throw signal.reason;
 }
@@ -144,12 +159,6 @@ function showMessage(author: string, text: string): void {
   console.log(`${author}: ${isLong ? `${text.slice(0, SHOWN_LENGTH)}… (${text.length} characters)` : text}`);
 }
 
-async function send(conversation: Conversation, text: string): Promise<SentMessage> {
-  try {
-    return await conversation.send(text);
-  } catch (error) {
-    const { code, message } = error as NodeJS.ErrnoException;
-    const reason = code === "invalid_field" ? `${MAX_CONTENT} characters are the most, without control codes` : message;
-    throw new PlainFailure(`The message was not sent: ${reason}.`, { cause: error });
-  }
+function notAnswered(): PlainFailure {
+  return new PlainFailure("Not every message was answered.");
 }

@@ -1,0 +1,108 @@
+import { once } from "node:events";
+import { readlinkSync, rmSync, symlinkSync } from "node:fs";
+import { connect, createServer, type Socket } from "node:net";
+import { join } from "node:path";
+import { addAbortSignal } from "node:stream";
+import { LineSplitter } from "@quillmoor/encoding/line-splitter";
+import type { Conversation } from "./conversation.ts";
+import { PlainFailure } from "./plain-failure.ts";
+
+/** What the daemon says of a message: a step on its road, whether it was answered, or why it was not sent. */
+type Said = { readonly step: string } | { readonly isAnswered: boolean } | { readonly refusal: string };
+
+/** In the server directory. It leads to the socket, whose path would be too long in some of them. */
+const LINK = "terminal-line";
+
+/** Takes the messages that people write at a terminal while the daemon has the server. Answers how to end that. */
+export async function serveTerminals(
+  conversation: Conversation,
+  server: string,
+  endpoint: string,
+): Promise<() => Promise<void>> {
+  const stop = new AbortController();
+  const listener = createServer((socket) => {
+    addAbortSignal(stop.signal, socket);
+    void answerAll(conversation, socket, stop.signal);
+  });
+  listener.listen(endpoint);
+  await once(listener, "listening");
+  const link = join(server, LINK);
+  // A daemon that was killed leaves its own behind.
+  rmSync(link, { force: true });
+  symlinkSync(endpoint, link);
+  return async () => {
+    rmSync(link);
+    stop.abort();
+    listener.close();
+    await once(listener, "close");
+  };
+}
+
+async function answerAll(conversation: Conversation, socket: Socket, stop: AbortSignal): Promise<void> {
+  const say = (said: Said) => write(socket, said);
+  for await (const content of received<string>(socket)) {
+    try {
+      const message = await conversation.send(content);
+      say({ isAnswered: await conversation.follow(message, (step) => say({ step }), stop) });
+    } catch (error) {
+      say({ refusal: (error as Error).message });
+    }
+  }
+}
+
+/** A terminal's line to the daemon that has the server. */
+export class TerminalLine {
+  readonly #socket: Socket;
+  readonly #said: AsyncGenerator<Said>;
+
+  /** Null when no daemon has it. */
+  static async open(server: string, stop: AbortSignal): Promise<TerminalLine | null> {
+    try {
+      const socket = connect(readlinkSync(join(server, LINK)));
+      await once(socket, "connect");
+      return new TerminalLine(addAbortSignal(stop, socket));
+    } catch {
+      return null;
+    }
+  }
+
+  private constructor(socket: Socket) {
+    this.#socket = socket;
+    this.#said = received(socket);
+  }
+
+  /** Has the daemon send a message, and tells what becomes of it. False when it gets no answer. */
+  async send(content: string, tell: (step: string) => void): Promise<boolean> {
+    write(this.#socket, content);
+    for (;;) {
+      const { value: said, done } = await this.#said.next();
+      if (done) return false;
+      if ("refusal" in said) throw new PlainFailure(said.refusal);
+      if ("isAnswered" in said) return said.isAnswered;
+      tell(said.step);
+    }
+  }
+
+  close(): void {
+    this.#socket.destroy();
+  }
+}
+
+function write(socket: Socket, value: unknown): void {
+  socket.write(`${JSON.stringify(value)}\n`);
+}
+
+/** All that comes until either side hangs up, however it does so. */
+async function* received<Value>(socket: Socket): AsyncGenerator<Value> {
+  const lines = new LineSplitter();
+  socket.on("error", () => {
+    // Also one of a last answer that nobody takes.
+  });
+  try {
+    for await (const piece of socket) {
+      for (const line of lines.push(piece)) yield JSON.parse(line.toString());
+    }
+  } catch {
+    // The line is closed.
+  }
+}

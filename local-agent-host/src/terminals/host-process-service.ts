@@ -1,6 +1,7 @@
 import { setTimeout } from "node:timers/promises";
 import { isWholeNumber } from "@quillmoor/encoding/value-rules";
 import { HostProcessSession, type HostProcessStart } from "./host-process-session.ts";
+import { OutputTurns } from "./output-turns.ts";
 import { type EnvironmentProvider, prepareProcessIdentity } from "./process-identity.ts";
 import {
   isProcessHandle,
@@ -36,7 +37,8 @@ type Listener = (event: TerminalOwnerEvent) => void;
 
 /** Runs programs on terminals, and keeps each one's last output for whoever comes back to it. */
 export class HostProcessService {
-  readonly #options: HostProcessOptions;
+  readonly #environment: EnvironmentProvider | undefined;
+  readonly #outputTurns: OutputTurns;
   /** By handle, the oldest first. */
   readonly #sessions = new Map<string, HostProcessSession>();
   readonly #listeners = new Set<Listener>();
@@ -44,8 +46,9 @@ export class HostProcessService {
   readonly #retiredAliases = new Set<string>();
   #closed = false;
 
-  constructor(options: HostProcessOptions = {}) {
-    this.#options = options;
+  constructor({ environment, peersLag = () => false }: HostProcessOptions = {}) {
+    this.#environment = environment;
+    this.#outputTurns = new OutputTurns(peersLag);
   }
 
   get runningCount(): number {
@@ -60,7 +63,7 @@ export class HostProcessService {
   /** A request from inside this process, whose identity is made here. */
   dispatch(method: string, params: unknown, scope?: ProcessScope): unknown {
     this.#refuseWhenClosed();
-    const identity = prepareProcessIdentity(this.#options.environment, scope, method, params);
+    const identity = prepareProcessIdentity(this.#environment, scope, method, params);
     return this.dispatchPrepared(method, params, identity);
   }
 
@@ -146,8 +149,8 @@ export class HostProcessService {
 
   #start(start: HostProcessStart, physical?: PhysicalHooks): HostProcessSession {
     const receiver = {
+      outputTurns: this.#outputTurns,
       emit: (event: TerminalOwnerEvent) => this.#emit(event),
-      peersLag: this.#options.peersLag ?? (() => false),
       exited: () => physical?.exited(),
     };
     try {

@@ -1,6 +1,7 @@
 import { type NativeTerminal, openTerminal } from "./native-terminal.ts";
+import type { OutputTurns } from "./output-turns.ts";
 import { ReplayWindow } from "./replay-window.ts";
-import { hasEnded, killTerminal, terminalProcessSession } from "./session-drain.ts";
+import { killTerminal, terminalProcessSession } from "./session-drain.ts";
 import { TerminalInput } from "./terminal-input.ts";
 import type {
   ProcessContext,
@@ -13,7 +14,6 @@ import type {
 
 const PIECE_BYTES = 16_384;
 const KILL_AFTER_MS = 1000;
-const PAUSE_MS = 20;
 
 export interface HostProcessStart {
   readonly processHandle: string;
@@ -28,9 +28,8 @@ export interface HostProcessStart {
 
 /** What a session tells while its program runs. */
 interface HostProcessReceiver {
+  readonly outputTurns: OutputTurns;
   emit(event: TerminalOwnerEvent): void;
-  /** Asked after each output: whether somebody who gets it falls behind. */
-  peersLag(): boolean;
   exited(): void;
 }
 
@@ -50,7 +49,6 @@ export class HostProcessSession {
   readonly #input: TerminalInput;
   #exitCode: number | null = null;
   #killTimer: NodeJS.Timeout | undefined;
-  #resumeTimer: NodeJS.Timeout | undefined;
 
   constructor(start: HostProcessStart, receiver: HostProcessReceiver) {
     const { processHandle, command, size, env, context, quotaOwner, owner, scope } = start;
@@ -119,17 +117,7 @@ export class HostProcessSession {
       const params = this.#replay.add(output.subarray(start, start + PIECE_BYTES));
       this.#receiver.emit({ method: "process/outputDelta", params });
     }
-    if (this.#receiver.peersLag()) this.#pause();
-  }
-
-  /** Lets slow peers catch up. What a program that has ended still left unread would be thrown away meanwhile. */
-  #pause(): void {
-    if (this.#resumeTimer !== undefined || hasEnded(this.#terminal.pid)) return;
-    this.#terminal.pause();
-    this.#resumeTimer = setTimeout(() => {
-      this.#resumeTimer = undefined;
-      this.#terminal.resume();
-    }, PAUSE_MS);
+    this.#receiver.outputTurns.afterOutput(this.#terminal);
   }
 
   #end(exitCode: number): void {

@@ -254,17 +254,20 @@ test("a peer that stops reading for a while still gets everything", async (t) =>
   const [one, slow] = [peer(), peer()];
   await Promise.all([one.answer, slow.answer]);
   slow.socket.pause();
-  await one.run("one", "head -c 5000000 /dev/zero | tr '\\0' x");
+  const handles = Array.from({ length: 16 }, (_, index) => `${index}`);
+  await Promise.all(handles.map((handle) => one.run(handle, "head -c 300000 /dev/zero | tr '\\0' x")));
   const printed = async (length: number) => {
-    while (one.log.output("one").length < length) await setTimeout(1);
+    while (handles.reduce((sum, handle) => sum + one.log.output(handle).length, 0) < length) await setTimeout(1);
     return performance.now();
   };
-  // By now the slow one has more than a megabyte to read, and the terminal rests after each output.
+  // By now the slow one has more than a megabyte to read, and only a few terminals at a time go on.
   const begin = await printed(1_300_000);
-  assert.ok((await printed(1_400_000)) - begin > 200);
+  assert.ok((await printed(1_700_000)) - begin > 300);
   slow.socket.resume();
-  await slow.log.exited("one");
-  assert.equal(slow.log.output("one").length, 5_000_000);
+  for (const handle of handles) {
+    await slow.log.exited(handle);
+    assert.equal(slow.log.output(handle).length, 300_000);
+  }
 });
 
 test("a peer that never reads is dropped, and the others get everything", async (t) => {

@@ -22,7 +22,7 @@ import {
 } from "./desktop-update-state.ts";
 import { type DesktopPlatform, selectDesktopPlatformArtifacts } from "./platform-artifacts.ts";
 import { type ReleaseFeedOptions, readReleaseFeed } from "./release-feed.ts";
-import { computeLocalFileSha256, downloadArtifact, isSameFile } from "./release-file.ts";
+import { computeLocalFileSha256, downloadArtifact, isSameFile, verifyStagedFile } from "./release-file.ts";
 import type { DesktopUpdateMode } from "./update-mode.ts";
 import { type DesktopUpdateStateFile, readUpdateStateFile, writeUpdateStateFile } from "./update-state-file.ts";
 
@@ -324,10 +324,11 @@ export class DesktopUpdateCoordinator {
     await this.#cancelDownload();
     // Not always what was there before: the download may have been faster.
     const staged = this.#staged as StagedDesktopUpdate;
-    if (!isSameFile(await computeLocalFileSha256(staged.filePath), staged.artifact)) {
-      const message = "Staged installer is missing or modified; please download the update again.";
+    try {
+      await verifyStagedFile(staged.filePath, staged);
+    } catch (error) {
       this.#discardStaged();
-      this.#fail(new Error(message), "checksum-mismatch");
+      this.#fail(error, "checksum-mismatch");
       return this.#emit();
     }
     this.#phase = "installing";

@@ -3,7 +3,7 @@ import { createReadStream } from "node:fs";
 import { open, stat } from "node:fs/promises";
 import { pipeline } from "node:stream/promises";
 import type { ReleasePlatformArtifact } from "@quillmoor/app-host-protocol/release-channel";
-import { DesktopUpdateError } from "./desktop-update-state.ts";
+import { DesktopUpdateError, type StagedDesktopUpdate } from "./desktop-update-state.ts";
 
 interface FileDigest {
   readonly sha256: string;
@@ -29,6 +29,13 @@ export async function computeLocalFileSha256(path: string): Promise<FileDigest |
   } catch {
     return null;
   }
+}
+
+/** Fails unless a file is the release that was downloaded and verified. */
+export async function verifyStagedFile(path: string, { artifact }: StagedDesktopUpdate): Promise<void> {
+  if (isSameFile(await computeLocalFileSha256(path), artifact)) return;
+  const message = "Staged installer is missing or modified; please download the update again.";
+  throw new DesktopUpdateError("checksum-mismatch", message);
 }
 
 /**

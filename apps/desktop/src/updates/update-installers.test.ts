@@ -4,7 +4,9 @@ import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync }
 import { readFile } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import { type TestContext, test } from "node:test";
+import { setImmediate } from "node:timers/promises";
 import { FakeRuntime } from "@quillmoor/desktop-runtime/testing/fake-runtime";
+import { sha256Hex } from "@quillmoor/encoding/digests";
 import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import { DesktopState } from "../desktop-state.ts";
 import { DesktopLifecycle } from "../lifecycle/desktop-lifecycle.ts";
@@ -21,7 +23,7 @@ function openDesktop(context: TestContext, platform: "linux" | "darwin" | "win32
   const program = `#!/bin/sh\nprintf '%s\\n' "$@" "$QUILLMOOR_HOME" "$QUILLMOOR_RUN_AS_SCRIPT." > '${started}'\n`;
   const filePath = join(directory, "New program");
   writeFileSync(filePath, program, { mode: platform === "win32" ? 0o700 : 0o600 });
-  const artifact = { name: "New program", url: "https://a.example/", sha256: "", size: program.length };
+  const artifact = { name: "New program", url: "https://a.example/", sha256: sha256Hex(program), size: program.length };
   const release = { version: "1.2.0", tag: "v1.2.0", publishedAt: "2027-01-01", notes: "Größer" };
   const staged: StagedDesktopUpdate = { ...release, filePath, artifact, browserArtifact: artifact };
 
@@ -104,6 +106,36 @@ test("a desktop that has stopped and can't be replaced says so and ends", async 
   assert.equal(readFileSync(join(directory, "Quillmoor.AppImage"), "utf8"), "Old program");
 });
 
+for (const platform of ["linux", "win32"] as const) {
+  test(`a staged file that was changed at the last moment is not installed on ${platform}`, async (t) => {
+    t.mock.method(console, "error", () => {});
+    const { desktop, runtime, directory, staged, ended } = openDesktop(t, platform);
+    const appImage = join(directory, "Quillmoor.AppImage");
+    runFromAppImage(t, appImage);
+    writeFileSync(staged.filePath, "Another program");
+    await applyStagedInstall(desktop, staged);
+    assert.match(runtime.errors[0]?.text ?? "", /missing or modified/);
+    assert.deepEqual([ended.at(-1), runtime.openedFiles], [1, []]);
+    assert.equal(readFileSync(appImage, "utf8"), "Old program");
+  });
+}
+
+test("an AppImage that doesn't start gives the old one its place back", async (t) => {
+  t.mock.method(console, "error", () => {});
+  const { desktop, runtime, directory, staged, ended } = openDesktop(t, "linux");
+  const appImage = join(directory, "apps/Quillmoor.AppImage");
+  mkdirSync(dirname(appImage));
+  runFromAppImage(t, appImage);
+  const program = "#!/bin/sh\nexit 3\n";
+  writeFileSync(staged.filePath, program);
+  const artifact = { ...staged.artifact, sha256: sha256Hex(program), size: program.length };
+  await applyStagedInstall(desktop, { ...staged, artifact });
+  assert.equal(runtime.errors[0]?.text, "The new version has ended with code 3");
+  assert.deepEqual(ended, ["runtime", "tray", 1]);
+  assert.equal(readFileSync(appImage, "utf8"), "Old program");
+  assert.deepEqual(readdirSync(dirname(appImage)), ["Quillmoor.AppImage"]);
+});
+
 test("on Windows the setup program is opened, or started if the system can't open it", async (t) => {
   const opened = openDesktop(t, "win32");
   await applyStagedInstall(opened.desktop, opened.staged);
@@ -135,6 +167,11 @@ test("macOS takes the update from a feed of the desktop's own, which then ends",
   assert.deepEqual([updater.installing, desktop.allowNativeQuitForUpdate], [true, true]);
   assert.deepEqual(ended, ["runtime", "tray"]);
   await assert.rejects(fetch(updater.feed!));
+
+  t.mock.method(console, "error", () => {});
+  updater.emit("error", new Error("Not installed"));
+  await setImmediate();
+  assert.deepEqual([runtime.errors[0]?.text, ended.at(-1)], ["Not installed", 1]);
 });
 
 test("what macOS doesn't take leaves the desktop running", async (t) => {

@@ -1,13 +1,15 @@
-import { constants } from "node:fs";
-import { chmod, copyFile, rename, rm } from "node:fs/promises";
-import { dirname } from "node:path";
+import type { ChildProcess } from "node:child_process";
 import { type ReleaseAddressRule, releaseUrl } from "@quillmoor/app-host-protocol/release-channel";
 import { startDetached } from "@quillmoor/daemon-ipc/start-detached";
-import { syncDirectory, syncFile } from "@quillmoor/private-files/private-files";
 import type { DesktopState } from "../desktop-state.ts";
 import type { StagedDesktopUpdate } from "./desktop-update-state.ts";
 import { stageMacSquirrelLoopbackUpdate } from "./mac-update-feed.ts";
+import { verifyStagedFile } from "./release-file.ts";
+import { replaceAppImage } from "./replace-app-image.ts";
 import { runningAppImage } from "./running-app-image.ts";
+
+/** How long the next version may take to ask for the profile. */
+const STARTING_MS = 30_000;
 
 /**
  * Asks the person, stops the desktop, and hands over to whatever installs the update; the process then ends. Fails only
@@ -21,6 +23,8 @@ export async function applyStagedInstall(
   if (mac) {
     const quitAndInstall = () => {
       desktop.allowNativeQuitForUpdate = true;
+      // The call itself never fails.
+      mac.updater.on("error", (error) => endAfterFailure(desktop, error));
       mac.updater.quitAndInstall();
     };
     return stopAndHandOver(desktop, quitAndInstall, () => stageMacSquirrelLoopbackUpdate(mac.updater, staged));
@@ -29,12 +33,13 @@ export async function applyStagedInstall(
     const appImage = runningAppImage();
     if (appImage === null) throw new Error("APPIMAGE path is unavailable for in-place replacement");
     return stopAndHandOver(desktop, async () => {
-      await applyLinuxAppImageReplacement(staged.filePath, appImage);
-      await spawnDetachedExecutable(desktop, appImage, profileSwitches(desktop));
+      await replaceAppImage(staged, appImage, () => startNextVersion(desktop, appImage));
       process.exit(0);
     });
   }
   return stopAndHandOver(desktop, async () => {
+    // Once more: the person may have taken any time to answer.
+    await verifyStagedFile(staged.filePath, staged);
     const refusal = await desktop.runtime.openFile(staged.filePath);
     if (refusal !== "") await spawnDetachedExecutable(desktop, staged.filePath, ["--updated"]);
     process.exit(0);
@@ -79,19 +84,20 @@ async function endAfterFailure(desktop: DesktopState, error: Error): Promise<nev
   }
 }
 
-/** After a power cut at any moment, the whole old program is there or the whole new one. */
-async function applyLinuxAppImageReplacement(stagedFilePath: string, target: string): Promise<void> {
-  const temporary = `${target}.quillmoor-update-${process.pid}`;
-  try {
-    await rm(temporary, { force: true });
-    await copyFile(stagedFilePath, temporary, constants.COPYFILE_EXCL);
-    await chmod(temporary, 0o755);
-    syncFile(temporary);
-    await rename(temporary, target);
-    syncDirectory(dirname(target));
-  } finally {
-    await rm(temporary, { force: true });
-  }
+/** Done when the new program asks for our profile, which it gets at the end of this process. Fails when it can't run. */
+async function startNextVersion(desktop: DesktopState, appImage: string): Promise<void> {
+  const next = await spawnDetachedExecutable(desktop, appImage, profileSwitches(desktop));
+  const { promise, resolve, reject } = Promise.withResolvers<void>();
+  next.once("exit", (code, signal) => {
+    if (code === 0) resolve();
+    else reject(new Error(`The new version has ended with ${signal ?? `code ${code}`}`));
+  });
+  desktop.runtime.on("secondLaunch", () => {
+    resolve();
+    return false;
+  });
+  const patience = setTimeout(resolve, STARTING_MS);
+  await promise.finally(() => clearTimeout(patience));
 }
 
 /** The new program is to open what this one had open. Our working directory is no longer that of the launch. */
@@ -107,8 +113,8 @@ async function spawnDetachedExecutable(
   { directoryPlan }: DesktopState,
   program: string,
   args: string[],
-): Promise<void> {
+): Promise<ChildProcess> {
   const { QUILLMOOR_RUN_AS_SCRIPT: _, QUILLMOOR_HOME = "", ...environment } = process.env;
   const home = QUILLMOOR_HOME.trim() === "" ? {} : { QUILLMOOR_HOME: directoryPlan.productHomeDirectory };
-  await startDetached(program, args, { env: { ...environment, ...home } });
+  return startDetached(program, args, { env: { ...environment, ...home } });
 }

@@ -90,6 +90,14 @@ test("a window that can't be made is tried again", async () => {
   assert.equal(attempts, 2);
 });
 
+test("after a start that has failed nothing is shown, but the person can quit", async () => {
+  const { runtime, lifecycle, done } = openLifecycle();
+  lifecycle.giveUp();
+  await lifecycle.showFirstWindow();
+  await lifecycle.requestQuit("app");
+  assert.deepEqual([runtime.windows, done], [[], ["stop", "destroy tray", 0]]);
+});
+
 test("quitting ends everything once, and waits for no page", async () => {
   const { runtime, lifecycle, done } = openLifecycle({ loaded: never });
   const shown = assert.rejects(lifecycle.showFirstWindow(), { message: "The page is gone" });
@@ -99,6 +107,14 @@ test("quitting ends everything once, and waits for no page", async () => {
   await lifecycle.show();
   assert.deepEqual([runtime.windows, done], [[], ["stop", "destroy tray", 0]]);
   assert.equal(await lifecycle.confirmAndStopForUpdate(failing("Installed")), "cancelled");
+});
+
+test("quitting doesn't wait for the daemon that a new window needs", async () => {
+  const { lifecycle, done } = openLifecycle({ createWindow: () => never });
+  void lifecycle.showFirstWindow();
+  await lifecycle.syncDock();
+  await lifecycle.quit();
+  assert.deepEqual(done, ["stop", "destroy tray", 0]);
 });
 
 for (const [what, ports, expected] of [

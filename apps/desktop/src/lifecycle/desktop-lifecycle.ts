@@ -85,6 +85,11 @@ export class DesktopLifecycle {
     });
   }
 
+  /** The start has failed. Until the process ends, which waits for the person to read why, nothing is shown any more. */
+  giveUp(): void {
+    this.#quitting = true;
+  }
+
   /** Quits, hides or goes on, as the person decides. */
   requestQuit(source: QuitSource): Promise<void> {
     if (this.#stopping) return this.#stopping;
@@ -137,7 +142,7 @@ export class DesktopLifecycle {
   async #confirm(source: QuitSource): Promise<void> {
     try {
       const decision = await this.#ports.confirmQuit(source);
-      if (this.#quitting) return;
+      if (this.#stopping) return;
       if (decision === "quit") await this.quit();
       else if (decision === "hide") this.hide();
     } catch (error) {
@@ -168,10 +173,14 @@ export class DesktopLifecycle {
     }
   }
 
-  /** A server that accepts and says nothing keeps a page loading for minutes; nobody waits for that page now. */
+  /**
+   * Nobody waits for a new window now. A server that accepts and says nothing keeps its page loading for minutes; and as
+   * long as there is none, it waits for the daemon, whose start ends only once the runtime stops.
+   */
   async #abandonNewWindow(): Promise<void> {
-    if (!this.#creating) return;
-    this.#liveWindow()?.destroy();
+    const window = this.#liveWindow();
+    if (!this.#creating || !window) return;
+    window.destroy();
     // Whoever wanted the window hears of its failure.
     await this.#creating.catch(() => {});
   }

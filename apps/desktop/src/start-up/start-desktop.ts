@@ -2,7 +2,7 @@ import { parse } from "node:path";
 import { openDesktopRuntime } from "@quillmoor/desktop-runtime/open";
 import { resolveDesktopProduct } from "../product/identity.ts";
 import { loadDesktop } from "./load-desktop.ts";
-import { claimProfile, startUp } from "./start-up.ts";
+import { claimProfile, showFailedStart, startUp } from "./start-up.ts";
 
 /**
  * Runs this process as the desktop, until the person quits. Gives the origin of its page once that is there, or null when
@@ -24,11 +24,7 @@ export async function startDesktop(resourcesDirectory: string, args: readonly st
       console.error("The start-up was cut off:", error);
       return null;
     }
-    await desktop.runtime.showError("Quillmoor failed to start", failureText(error));
+    await showFailedStart(desktop, error);
     process.exit(1);
   }
-}
-
-function failureText(error: unknown): string {
-  return error instanceof Error ? `${error.message}\n\n${error.stack ?? ""}` : String(error);
 }

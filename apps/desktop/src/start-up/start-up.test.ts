@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { readdirSync } from "node:fs";
 import { test } from "node:test";
 import { loadProfile } from "../testing/load-profile.ts";
-import { claimProfile, startUp } from "./start-up.ts";
+import { claimProfile, showFailedStart, startUp } from "./start-up.ts";
 
 test("a profile that another desktop has gets no store from us", async (context) => {
   const { desktop, runtime, profile } = loadProfile(context);
@@ -34,4 +34,13 @@ test("a thin desktop doesn't start with a server that others could read", async 
   await claimProfile(desktop);
   await assert.rejects(startUp(desktop, []), { message: "Use an HTTPS server origin or a loopback HTTP origin" });
   assert.deepEqual([desktop.daemonManager, runtime.windows], [null, []]);
+});
+
+test("the next launch waits for the profile of a desktop whose start has failed", async (context) => {
+  const { desktop, runtime } = loadProfile(context);
+  await claimProfile(desktop);
+  await assert.rejects(desktop.lifecycle.showFirstWindow(), { message: "Quillmoor Daemon is not configured" });
+  await showFailedStart(desktop, "No daemon");
+  assert.deepEqual(runtime.errors, [{ title: "Quillmoor failed to start", text: "No daemon" }]);
+  assert.equal(runtime.emit("secondLaunch", []), true);
 });

@@ -54,7 +54,7 @@ test("terminals of an owner that was killed are gone and don't count", unix, asy
   if (process.platform === "linux") while (shells.some(lives)) await setTimeout(1);
 });
 
-test("two signals begin one ending, which asks each program once and then kills the stubborn", unix, async (t) => {
+test("repeated signals begin one ending, which asks each program once and then kills the stubborn", unix, async (t) => {
   const { directory, home, endpoint, start } = makeDirectory(t);
   const { owner, exited, peer } = await start();
   const notes = join(directory, "notes");
@@ -64,6 +64,8 @@ test("two signals begin one ending, which asks each program once and then kills 
   await peer.log.printed("polite", "ready");
   owner.kill("SIGINT");
   owner.kill("SIGTERM");
+  while (!existsSync(notes)) await setTimeout(1);
+  owner.kill("SIGINT");
   assert.deepEqual(await exited, [0, null]);
   assert.equal(readFileSync(notes, "utf8"), "asked\n");
   assert.throws(() => process.kill(shell, 0), { code: "ESRCH" });

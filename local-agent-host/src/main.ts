@@ -9,8 +9,9 @@ if (mode !== "--terminal-pty-owner" || directory === undefined || endpoint === u
 
 let ending = false;
 const stop = await startTerminalPtyOwner(directory, endpoint, { onIdle: end });
-process.once("SIGINT", end);
-process.once("SIGTERM", end);
+// Not `once`: a second Ctrl+C would find no listener, and end the process in the middle of its ending.
+process.on("SIGINT", end);
+process.on("SIGTERM", end);
 
 /** Whoever asks again joins the ending that is under way. */
 function end(): void {

@@ -6,6 +6,7 @@ import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { setTimeout } from "node:timers/promises";
 import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
+import { EnvironmentLaunchIssuer } from "@quillmoor/execution-environment/environment-launch-issuer";
 import { textOf } from "../testing/terminal-log.ts";
 import { TerminalPeer } from "../testing/terminal-peer.ts";
 import { startTerminalPtyOwner, type TerminalOwnerOptions } from "./terminal-owner.ts";
@@ -152,6 +153,18 @@ test("a terminal whose peer is gone doesn't start, and leaves no reservation", a
   await gone.promise;
   while (!existsSync(journal) || reservations().length > 0) await setTimeout(1);
   assert.deepEqual(await peer().call("list"), { processes: [] });
+});
+
+test("a place that is given up while it is still being reserved is free", async (t) => {
+  const { peer, reservations } = await startOwner(t, { environmentLaunch: true });
+  const scope = { account: "actor:human://local/ada", hostId: "local-codex", threadId: null };
+  const one = peer({ environmentIssuer: new EnvironmentLaunchIssuer().key }, { scope });
+  const admission = { ...scope, actorGeneration: 1, membershipRevision: 0 };
+  await Promise.all([
+    one.call("environmentReserve", { processHandle: "one", admission }),
+    one.call("environmentAbandon", { processHandle: "one" }),
+  ]);
+  assert.deepEqual(reservations(), []);
 });
 
 test("the server's lifecycle counts terminals that run elsewhere", async (t) => {

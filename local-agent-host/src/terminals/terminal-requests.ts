@@ -32,8 +32,17 @@ interface AdmittedSpawn {
   readonly token: string;
 }
 
-/** Of one terminal, these run in the order in which they came, or typed text would lose its own. */
-const IN_TURN = new Set(["process/writeStdin", "process/resizePty", "process/kill"]);
+/**
+ * Of one terminal, these run in the order in which they came. Otherwise typed text would be mixed up, and a place that is
+ * given up at once would be reserved after that.
+ */
+const IN_TURN = new Set([
+  "process/writeStdin",
+  "process/resizePty",
+  "process/kill",
+  "process/environmentReserve",
+  "process/environmentAbandon",
+]);
 
 /** Runs the requests of one connection, side by side, and answers each. */
 export class TerminalRequests {

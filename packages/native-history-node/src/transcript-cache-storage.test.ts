@@ -175,6 +175,18 @@ test("a large output is kept for as long as a turn has it", (context) => {
   assert.deepEqual(readdirSync(blobs), []);
 });
 
+test("large outputs that were lost on the disk come back with the next snapshot", (context) => {
+  const { storage, snapshot, blobs } = openStorage(context);
+  const turns = ["b", "a"].map((id) => turn(id, {}, [{ id: "i", type: "dynamicToolCall", output: id.repeat(5000) }]));
+  snapshot(turns);
+  const [lost, emptied] = readdirSync(blobs).map((name) => join(blobs, name));
+  rmSync(lost!);
+  // As a power cut may leave it.
+  truncateSync(emptied!);
+  assert.equal(snapshot(turns), "increment");
+  assert.deepEqual(storage.readPage("thread", null, 9, "full", "desc").data, turns);
+});
+
 test("what was changed or lost on the disk is never shown", (context) => {
   const { storage, snapshot, turnFile, blobs } = openStorage(context);
   snapshot([turn("a", {}, [{ id: "i", type: "dynamicToolCall", output: "x".repeat(5000) }])]);

@@ -44,9 +44,8 @@ export function storeSnapshot(
   const firstNew = (known.at(-1)?.seq ?? -1) + 1;
   storeTurns(thread, (writer) => {
     for (const [position, { turn, encoded }] of turns.entries()) {
-      const before = known[position];
-      if (before?.hash === encoded.hash) continue;
-      writer.put(turn, encoded, before?.seq ?? firstNew + position - known.length);
+      // An unchanged one too: its large outputs may have gone from the disk since.
+      writer.put(turn, encoded, known[position]?.seq ?? firstNew + position - known.length);
     }
     putMeta(thread, { ...source, epoch: continued?.epoch ?? randomUUID() });
   });

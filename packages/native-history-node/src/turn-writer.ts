@@ -24,7 +24,7 @@ class TurnWriter {
     this.#thread = thread;
   }
 
-  /** Stores a turn at its place in the thread. One that is there already, unchanged, writes nothing. */
+  /** Stores a turn at its place in the thread. Of one that is there already, unchanged, only lost blobs are written. */
   put(turn: TranscriptTurn, { buffer, hash, blobs }: EncodedTurn, seq: number): void {
     const { id, index, files, now } = this.#thread;
     for (const blob of blobs) files.putBlob(blob);

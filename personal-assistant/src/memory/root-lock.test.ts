@@ -49,16 +49,19 @@ test("a lock has one holder, who gives it up once", (context) => {
 
 test("a holder in this process isn't waited for, and one in another for a quarter of a second", (context) => {
   const root = temporaryDirectory(context);
-  const sleep = context.mock.method(Atomics, "wait");
+  let now = 0;
+  context.mock.method(performance, "now", () => now);
+  context.mock.method(Atomics, "wait", (_array: unknown, _index: unknown, _value: unknown, ms: number) => {
+    now += ms;
+  });
   const mine = new RootLock(root);
   mine.acquire();
   assert.throws(() => new RootLock(root).acquire(), BUSY);
-  assert.equal(sleep.mock.callCount(), 0);
+  assert.equal(now, 0);
   mine.release();
   writeLock(root, ownedBy(process.ppid));
-  const start = performance.now();
   assert.throws(() => new RootLock(root).acquire(), BUSY);
-  assert.ok(performance.now() - start >= 250 && sleep.mock.callCount() > 0);
+  assert.equal(now, 250);
 });
 
 const beforeThisProcess = new Date(Date.now() - process.uptime() * 1000 - 2000);

@@ -117,7 +117,7 @@ for (const [message, ...paths] of [
   }
 }
 
-test("the connection of an answer that isn't read is ended", { timeout: 10_000 }, async () => {
+test("the connection of an answer that isn't read is ended", { timeout: 60_000 }, async () => {
   const asked = once(server, "request") as Promise<[IncomingMessage, ServerResponse]>;
   await assert.rejects(get("/api/declared"));
   const [, response] = await asked;

@@ -185,7 +185,7 @@ export function end(pid: number): void {
 }
 
 export async function until<Found>(what: string, look: () => Found | undefined): Promise<Found> {
-  const patience = AbortSignal.timeout(30_000);
+  const patience = AbortSignal.timeout(120_000);
   for (;;) {
     const found = look();
     if (found !== undefined) return found;

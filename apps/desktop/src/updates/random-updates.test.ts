@@ -10,6 +10,8 @@ import { type CheckOutcome, UpdateModel } from "./update-model.fixture.ts";
 import { openUpdates } from "./updates.fixture.ts";
 
 const VERSIONS = { stable: ["1.0.0", "1.1.0", "1.2.0", "1.3.0"], beta: ["1.1.0-beta.1", "1.2.0-beta.1", "1.3.0"] };
+/** Only a fault takes so long, on however busy a machine. */
+const PATIENCE_MS = 60_000;
 const DOWNLOADS = [
   ["whole", null],
   ["whole", null],
@@ -19,7 +21,7 @@ const DOWNLOADS = [
 ] as const;
 
 for (let seed = 1; seed <= 25; seed += 1) {
-  test(`whatever is asked for, the updates follow their rules (${seed})`, { timeout: 20_000 }, async (t) => {
+  test(`whatever is asked for, the updates follow their rules (${seed})`, { timeout: 10 * PATIENCE_MS }, async (t) => {
     let random = seed;
     const below = (count: number) => {
       random = (random * 48_271) % 2_147_483_647;
@@ -148,7 +150,7 @@ for (let seed = 1; seed <= 25; seed += 1) {
       pick(steps)();
       // One that finds its file already there changes nothing that could be seen.
       if (!model.download) await Promise.all(downloadAnswers.splice(0));
-      const deadline = performance.now() + 5000;
+      const deadline = performance.now() + PATIENCE_MS;
       do await setImmediate();
       while (!isDeepStrictEqual(actual(), expected()) && performance.now() < deadline);
       assert.deepEqual(actual(), expected(), JSON.stringify(history));

@@ -5,7 +5,7 @@ import { StandInEngineHost } from "./engine-host.ts";
 
 /** How long an input waits for its turn, and a turn lasts, so that a person can watch. */
 const STEP_MS = 600;
-const QUOTE_LENGTH = 24;
+const QUOTE_LENGTH = 80;
 
 export interface Turn {
   readonly turnId: string;
@@ -70,8 +70,9 @@ async function answer(collaboration: Collaboration, bot: ActorContext, requestId
 }
 
 function answerTo(text: string): string {
-  const characters = [...text.replaceAll(/\s+/g, " ")];
+  const characters = [...text.trim().replaceAll(/\s+/g, " ")];
   const quote = characters.slice(0, QUOTE_LENGTH).join("") + (characters.length > QUOTE_LENGTH ? "…" : "");
   const next = text.trimEnd().endsWith("?") ? "What should I know first?" : "A real engine would get to work now.";
-  return `I have read "${quote}". ${next}`;
+  const stop = /[.!?…]$/.test(quote) ? "" : ".";
+  return `I have read "${quote}"${stop} ${next}`;
 }

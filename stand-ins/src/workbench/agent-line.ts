@@ -61,6 +61,8 @@ export class AgentLine {
     for (const option of this.#method.options) setText(option, texts.operations[option.value as AutomationMethod]);
     this.#line.ariaLabel = texts.whereAndWhat;
     this.#line.placeholder = texts.whatToWrite[this.#method.value as AutomationMethod];
+    // Some operations need no words.
+    this.#line.disabled = this.#line.placeholder === "";
     setText(element("act"), texts.letAgentAct);
   }
 

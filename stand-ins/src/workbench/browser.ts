@@ -39,6 +39,7 @@ export class Browser {
     this.#texts = texts;
     element("web").ariaLabel = texts.browser;
     element("address").ariaLabel = texts.address;
+    element<HTMLInputElement>("address").placeholder = texts.address;
     for (const [id, text] of [
       ["new-tab", texts.newTab],
       ["back", texts.back],

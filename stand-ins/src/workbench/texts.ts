@@ -59,7 +59,7 @@ export interface Texts {
 
 const ENGLISH: Texts = {
   language: "Language",
-  asTheSystem: "As the system",
+  asTheSystem: "System language",
   you: "You",
   conversationWith: (name) => `Conversation with ${name}`,
   writeTo: (name) => `Write to ${name}`,
@@ -126,7 +126,7 @@ const ENGLISH: Texts = {
 
 const CHINESE: Texts = {
   language: "语言",
-  asTheSystem: "跟随系统",
+  asTheSystem: "系统语言",
   you: "你",
   conversationWith: (name) => `与 ${name} 的对话`,
   writeTo: (name) => `写给 ${name}`,

@@ -106,6 +106,21 @@ test("a desktop that has stopped and can't be replaced says so and ends", async 
   assert.equal(readFileSync(join(directory, "Quillmoor.AppImage"), "utf8"), "Old program");
 });
 
+test("the message of a failed update keeps no new launch waiting", async (t) => {
+  t.mock.method(console, "error", () => {});
+  const { desktop, runtime, staged, ended } = openDesktop(t, "win32");
+  const shown = Promise.withResolvers<void>();
+  t.mock.method(runtime, "showError", () => {
+    shown.resolve();
+    return new Promise<never>(() => {});
+  });
+  rmSync(staged.filePath);
+  void applyStagedInstall(desktop, staged);
+  await shown.promise;
+  runtime.emit("secondLaunch", []);
+  assert.deepEqual(ended, ["runtime", "tray", 1]);
+});
+
 for (const platform of ["linux", "win32"] as const) {
   test(`a staged file that was changed at the last moment is not installed on ${platform}`, async (t) => {
     t.mock.method(console, "error", () => {});

@@ -77,6 +77,8 @@ async function stopAndHandOver(
 /** Nothing is left of the desktop but this process, which keeps its profile from the next one. */
 async function endAfterFailure(desktop: DesktopState, error: Error): Promise<never> {
   console.error("[quillmoor updates]", error);
+  // Whoever starts the desktop again needs the profile more than the message does.
+  desktop.runtime.on("secondLaunch", () => process.exit(1));
   try {
     await desktop.runtime.showError("Quillmoor failed to update", error.message);
   } finally {

@@ -13,9 +13,12 @@ const files = globSync(
   },
 ).sort();
 
+const chosen = files.filter((name) => words.length === 0 || words.some((word) => name.includes(word)));
+
 const table: string[] = [];
-let failed = false;
-for (const file of files.filter((name) => words.length === 0 || words.some((word) => name.includes(word)))) {
+let failed = chosen.length === 0;
+if (failed) console.error(`No benchmark has "${words.join('" or "')}" in its path.`);
+for (const file of chosen) {
   let { ended, compared } = await run(file);
   // Another program may have been at work meanwhile, so only what is too slow twice counts.
   if (ended && compared.some(isOver)) ({ ended, compared } = await run(file));

@@ -72,12 +72,10 @@ async function findElement(
   }
   call.validateReference = () => call.assertWorld(world);
   call.validateReference();
-  const node = { backendNodeId, executionContextId: world.contextId, objectGroup: call.group };
-  const { object } = await call.send("DOM.resolveNode", node, world.session).catch((error: BrowserAutomationError) => {
+  const objectId = await call.resolve(world, backendNodeId).catch((error: BrowserAutomationError) => {
     if (error.code !== "CDP_COMMAND_FAILED") throw error;
     throw failure("STALE_REF", "Browser element was removed; inspect again");
   });
-  const objectId = object.objectId!;
   const check = async () => {
     const problem = await call.value(world, "check", [metadata, editing], objectId);
     if (problem !== null) throw failure(problem, "Browser element changed or is unavailable; inspect again");

@@ -58,9 +58,7 @@ async function hitMatches(
     throw error;
   });
   if (hit?.frameId !== world.id) return false;
-  const node = { backendNodeId: hit.backendNodeId, executionContextId: world.contextId, objectGroup: call.group };
-  const { object } = await call.send("DOM.resolveNode", node, world.session);
-  const argument = { objectId: object.objectId! };
+  const argument = { objectId: await call.resolve(world, hit.backendNodeId) };
   const { value } = await call.run(world, "containsHit", { objectId, arguments: [argument], returnByValue: true });
   return value;
 }

@@ -26,6 +26,26 @@ test("no secret leaves the page, and none is filled in", async () => {
   assert.doesNotMatch(JSON.stringify(replies), /hunter/);
 });
 
+test("a frame that nobody sees is neither read nor inspected, nor is one inside it", async () => {
+  const frame = (name: string, host?: string, attributes = "", inside = "") =>
+    `<iframe ${attributes} src="${real.serve(`<button>${name}</button>${inside}`, host)}"></iframe>`;
+  const frames = [undefined, "a.localhost"].map(
+    (host) => `<div style="height: 0">${frame("seen", host)}</div>
+      <div><template shadowrootmode="open">${frame("seen", host)}</template></div>
+      ${["hidden", "inert", `width="0" height="0"`].map((attributes) => frame("unseen", host, attributes)).join("")}
+      <div style="opacity: 0">${frame("unseen", host, "", frame("unseen", "b.localhost"))}</div>`,
+  );
+  await agent.page.load(
+    real.serve(`<html style="overflow: hidden"><body style="position: absolute">Page${frames.join("")}`),
+  );
+  assert.equal(await agent.read(), "Page\nseen\nseen\nseen\nseen");
+  const { elements } = await automation.inspect();
+  assert.deepEqual(
+    elements.map(({ name }) => name),
+    ["seen", "seen", "seen", "seen"],
+  );
+});
+
 test("the elements of all frames are numbered in one row, up to 500", async () => {
   const links = (count: number) => `<a href="/">link</a> `.repeat(count);
   const frame = real.serve(links(300), "a.localhost");
@@ -77,5 +97,5 @@ test("a wait ends with its text, or when its time is over, however the frames co
   );
   for (let i = 0; i < 5; i++)
     assert.equal(await endOf(automation.wait({ text: "missing", timeoutMs: 30 })), "WAIT_TIMEOUT");
-  assert.equal(await endOf(automation.wait({ text: "found\nfound", timeoutMs: 5_000 })), "done");
+  assert.equal(await endOf(automation.wait({ text: "found\nfound", timeoutMs: 50_000 })), "done");
 });

@@ -1,8 +1,11 @@
 import { setTimeout as sleep } from "node:timers/promises";
+import type { Protocol } from "devtools-protocol";
 import { type BrowserAutomationError, failure } from "./automation-errors.ts";
 import type { ElementReference } from "./element-snapshots.ts";
-import type { AutomationWorld } from "./frames.ts";
+import type { AutomationFrame, AutomationWorld } from "./frames.ts";
 import type { OperationCall } from "./operation-call.ts";
+import type { PageContext } from "./page/context.ts";
+import type { PageFunctions } from "./page-functions.page.ts";
 import type { AutomationInputs } from "./requests.ts";
 
 /** What an agent gets to know of an element. It names it by its `ref` and the revision of the inspection. */
@@ -44,14 +47,20 @@ export async function inspect(call: OperationCall): Promise<BrowserInspectResult
   const references = new Map<string, ElementReference>();
   const result: BrowserInspectResult = { url: "", title: "", revision, elements: [] };
   const worlds = new Set<AutomationWorld>();
+  const seen = new Set([call.mainFrame]);
   for (const frame of call.frames.values()) {
     if (references.size === MAX_ELEMENTS) break;
+    if (!seen.has(frame)) continue;
     const world = await call.world(frame);
     const place = { frameId: frame.id, documentId: world.documentId };
-    if (frame === call.mainFrame) {
-      const { url, title } = await call.value(world, "context", [1, false]);
-      Object.assign(result, { url, title, ...place });
-      worlds.add(world);
+    const isMain = frame === call.mainFrame;
+    if (isMain || framesInside(call, frame).length > 0) {
+      const { context, seenInside } = await look(call, world, 1, false);
+      for (const inner of seenInside) seen.add(inner);
+      if (isMain) {
+        Object.assign(result, { url: context.url, title: context.title, ...place });
+        worlds.add(world);
+      }
     }
     for (const reference of await findElements(call, world, MAX_ELEMENTS - references.size)) {
       const ref = `${instanceId}:${revision}:${references.size + 1}`;
@@ -91,12 +100,15 @@ export async function readContext(
   const { revision } = call.automation.snapshots;
   let result: BrowserContextResult | null = null;
   let budget = maxInlineChars;
+  const seen = new Set([call.mainFrame]);
   for (const frame of call.frames.values()) {
     if (budget <= 0) break;
+    if (!seen.has(frame)) continue;
     const world = await call.world(frame);
     const isMain = frame === call.mainFrame;
-    const context = await call.value(world, "context", [budget, includeSelection && isMain]);
+    const { context, seenInside } = await look(call, world, budget, includeSelection && isMain);
     call.assertWorld(world);
+    for (const inner of seenInside) seen.add(inner);
     budget -= context.content.length + 1;
     if (isMain) {
       result = { ...context, revision, frameId: frame.id, documentId: world.documentId };
@@ -105,6 +117,42 @@ export async function readContext(
     }
   }
   return result ?? { url: "", title: "", selection: null, content: "", revision };
+}
+
+/** What a frame says, and those of the frames inside it that people see too. */
+async function look(
+  call: OperationCall,
+  world: AutomationWorld,
+  limit: number,
+  includeSelection: boolean,
+): Promise<{ context: PageContext; seenInside: AutomationFrame[] }> {
+  const inside = framesInside(call, world);
+  const elements = await Promise.all(inside.map((frame) => elementOf(call, frame, world)));
+  const { value } = await call.run(world, "context", {
+    arguments: [{ value: limit }, { value: includeSelection }, ...elements],
+    returnByValue: true,
+  });
+  const { seen, ...context } = value as ReturnType<PageFunctions["context"]>;
+  return { context, seenInside: inside.filter((_, index) => seen[index]) };
+}
+
+function framesInside(call: OperationCall, { id }: AutomationFrame): AutomationFrame[] {
+  return [...call.frames.values()].filter(({ parentId }) => parentId === id);
+}
+
+/** The element that shows a frame in the world around it; null once the frame has gone. */
+async function elementOf(
+  call: OperationCall,
+  frame: AutomationFrame,
+  around: AutomationWorld,
+): Promise<Protocol.Runtime.CallArgument> {
+  try {
+    const { backendNodeId } = await call.send("DOM.getFrameOwner", { frameId: frame.id }, around.session);
+    return { objectId: await call.resolve(around, backendNodeId) };
+  } catch (error) {
+    if ((error as BrowserAutomationError).code !== "CDP_COMMAND_FAILED") throw error;
+    return { value: null };
+  }
 }
 
 /** Done when the page shows the text. */

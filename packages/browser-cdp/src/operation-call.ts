@@ -115,6 +115,13 @@ export class OperationCall implements FramesCall {
     return value;
   }
 
+  /** The object that stands for a node in the world. */
+  async resolve(world: AutomationWorld, backendNodeId: number): Promise<string> {
+    const node = { backendNodeId, executionContextId: world.contextId, objectGroup: this.group };
+    const { object } = await this.send("DOM.resolveNode", node, world.session);
+    return object.objectId!;
+  }
+
   /** Done when the page has drawn what was done to it. */
   async render(): Promise<void> {
     const main = this.mainFrame;

@@ -1,6 +1,6 @@
 /// <reference lib="dom" />
 // What an agent's tools do in a page, in a world of their own. Nothing of it stays there between two calls.
-import { type PageContext, readContext } from "./page/context.ts";
+import { isSeenFrame, type PageContext, readContext } from "./page/context.ts";
 import {
   describe,
   type ElementMetadata,
@@ -69,8 +69,10 @@ const functions = {
     return null;
   },
 
-  context(limit: number, includeSelection: boolean): PageContext {
-    return readContext(limit, includeSelection);
+  /** `frames` are elements that show frames, or null where one has gone. `seen` says which of them people see. */
+  context(limit: number, includeSelection: boolean, ...frames: (Element | null)[]): PageContext & { seen: boolean[] } {
+    const seen = frames.map((frame) => frame !== null && isSeenFrame(frame));
+    return { ...readContext(limit, includeSelection), seen };
   },
 };
 

@@ -14,7 +14,7 @@ import {
   textOf,
 } from "./elements.ts";
 import { getter, method, property } from "./members.ts";
-import { eachInside, focusedElement, isElement, isTextNode, walk } from "./tree.ts";
+import { eachInside, focusedElement, isElement, isTextNode, isWithinSuch, walk } from "./tree.ts";
 
 /** What an agent reads of a document. */
 export interface PageContext {
@@ -28,9 +28,12 @@ export interface PageContext {
 const url = getter(Document, "URL");
 const title = getter(Document, "title");
 const body = getter(Document, "body");
+const documentElement = getter(Document, "documentElement");
 const childNodes = getter(Node, "childNodes");
 const rootOf = method(Node, "getRootNode");
 const getSelection = method(Document, "getSelection");
+const clientWidth = getter(Element, "clientWidth");
+const clientHeight = getter(Element, "clientHeight");
 
 export function readContext(limit: number, includeSelection: boolean): PageContext {
   return {
@@ -56,13 +59,11 @@ function readBody(limit: number): string {
 
   /** The piece that stands for the whole element. Without one, what it holds is read. */
   const readElement = (element: Element): string => {
-    if (isUnread(element) || isPutAway(element)) return "";
-    const style = getComputedStyle(element);
-    if (!isShown(style)) return "";
+    if (isUnread(element)) return "";
     // Only asked where it matters, since it takes half of all the time.
     let room: boolean | undefined;
     const hasRoom = () => (room ??= hasArea(clientRects(element)));
-    if (clips(element, style) && !hasRoom()) return "";
+    if (isUnseen(element, hasRoom)) return "";
     if (holdsSecret(element)) return hasRoom() || hasArea(rectsInside(element)) ? REDACTED : "";
     if (isControl(element)) return hasRoom() ? `${nameOf(element, true)}: ${property(element, "value")}` : "";
     eachInside(element, (node) => read(node, hasRoom));
@@ -80,12 +81,26 @@ function readText(text: Text, hasRoom: () => boolean): string {
   return piece !== "" && (hasRoom() || hasArea(rectsInside(text))) ? piece : "";
 }
 
+/** Whether people see what the element shows of another document. */
+export function isSeenFrame(element: Element): boolean {
+  return clientWidth(element) > 0 && clientHeight(element) > 0 && !isWithinSuch(element, isUnseen);
+}
+
+/** Whether people see nothing of an element, nor of what is inside it. */
+function isUnseen(element: Element, hasRoom = () => hasArea(clientRects(element))): boolean {
+  if (isPutAway(element)) return true;
+  const style = getComputedStyle(element);
+  return !isShown(style) || (clips(element, style) && !hasRoom());
+}
+
 /**
  * Whether nothing of an element shows outside its box, as in a collapsed panel. Of others, the content shows even if they
  * take up no room: whole pages are built in such wrappers.
  */
 function clips(element: Element, { overflow, display }: CSSStyleDeclaration): boolean {
-  return overflow !== "visible" && display !== "contents" && element !== body(document);
+  if (overflow === "visible" || display === "contents") return false;
+  // What these cut off lies outside the window.
+  return element !== body(document) && element !== documentElement(document);
 }
 
 function rectsInside(node: Node): DOMRectList {

@@ -86,6 +86,7 @@ test("a process that doesn't answer is left out until it does, but that of the m
   const answer = Promise.withResolvers<object>();
   trees.far = answer.promise;
   const listing = frames.list(call);
+  await new Promise(setImmediate); // The main frame answers.
   t.mock.timers.tick(2_000);
   assert.deepEqual([...(await listing).keys()], ["main", "near"]);
   sent.length = 0;

@@ -57,10 +57,11 @@ export class Frames {
     const sessions = ["", ...this.#sessions().map(({ sessionId }) => sessionId)];
     for (const session of this.#enabledSessions) if (!sessions.includes(session)) this.#enabledSessions.delete(session);
 
+    const main = this.#readTree("", call);
     const trees = await Promise.all(
       sessions.map(async (session) => ({
         session,
-        tree: await (session === "" ? this.#readTree(session, call) : this.#tryTree(session, call)),
+        tree: await (session === "" ? main : this.#tryTree(session, call, main)),
       })),
     );
     call.check();
@@ -103,13 +104,17 @@ export class Frames {
     this.#enabledSessions.clear();
   }
 
-  /** Null for a frame of another process that can't answer now, an advertisement that computes without end say. */
-  async #tryTree(session: string, call: FramesCall): Promise<Protocol.Page.FrameTree | null> {
+  /**
+   * Null for a frame of another process that can't answer now, an advertisement that computes without end say. It has 2 s
+   * more than the main frame: on a busy machine, all are slow.
+   */
+  async #tryTree(session: string, call: FramesCall, main: Promise<unknown>): Promise<Protocol.Page.FrameTree | null> {
     if (call.busySessions.has(session)) return null;
     const reading = this.#readTree(session, call);
     call.busySessions.add(session);
     const free = () => call.busySessions.delete(session);
     reading.then(free, free);
+    await main;
     return (await fulfilledWithin(2_000, reading).catch(() => false)) ? reading : null;
   }
 

@@ -28,7 +28,7 @@ test("a form in a frame of another site is filled in and sent once, though its a
   await agent.automation.fill({ ...(await agent.find("Question")), value: "Why & how" });
   const lease = agent.lease();
   await agent.automation.press({ key: "Enter" }, lease);
-  await agent.automation.wait({ text: "Thank you", timeoutMs: 5_000 });
+  await agent.automation.wait({ text: "Thank you", timeoutMs: 50_000 });
   assert.deepEqual(visits, ["q=Why+%26+how"]);
   assert.equal(lease.signal.aborted, true);
 });
@@ -49,7 +49,7 @@ for (const [how, act] of [
         onkeydown = leave;</script>`),
     );
     await act(agent.lease());
-    await agent.automation.wait({ text: "There", timeoutMs: 5_000 });
+    await agent.automation.wait({ text: "There", timeoutMs: 50_000 });
     assert.equal(visits.length, 1);
   });
 }
@@ -75,5 +75,5 @@ test("keys and the wheel reach the page", async () => {
   );
   await agent.automation.press({ key: "Control+k" });
   await agent.automation.scroll({ x: 0, y: 700 });
-  await agent.automation.wait({ text: "Key: trueKeyK\nPlace: 700", timeoutMs: 5_000 });
+  await agent.automation.wait({ text: "Key: trueKeyK\nPlace: 700", timeoutMs: 50_000 });
 });

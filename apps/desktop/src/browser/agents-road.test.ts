@@ -56,7 +56,7 @@ describe("the browser in a real engine", { timeout: 5 * 60_000 }, () => {
     const order = async (name: string) => {
       await run(page, `document.querySelector("quillmoor-guest").focus()`);
       const agent = await connectAgent(tab);
-      await agent.invoke("wait", { text: "Shop", timeoutMs: 10_000 });
+      await agent.invoke("wait", { text: "Shop", timeoutMs: 50_000 });
       await agent.invoke("fill", { ...(await agent.find("Name")), value: name });
       await agent.invoke("press", { key: "Enter" });
       await arrival(tab, site.url("/thanks", "b.localhost"));

@@ -69,7 +69,7 @@ for (const [code, message, answer] of [
 
 for (const [code, message, answer] of [
   ["download-failed", "Download failed (HTTP 503)", { status: 503 }],
-  ["download-failed", "terminated", { delivery: "cut off" }],
+  ["download-failed", "other side closed", { delivery: "cut off" }],
   ["checksum-mismatch", "Downloaded installer failed SHA-256 verification", { delivery: "wrong digest" }],
   ["checksum-mismatch", "Downloaded payload exceeded declared artifact size", { delivery: "one byte too many" }],
 ] as const) {

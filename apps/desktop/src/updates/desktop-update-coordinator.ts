@@ -403,8 +403,13 @@ export class DesktopUpdateCoordinator {
   }
 
   #fail(error: unknown, code: UpdateErrorCode): void {
+    const { message, cause } = error as Error;
     this.#phase = "error";
-    this.#error = { code: error instanceof DesktopUpdateError ? error.code : code, message: (error as Error).message };
+    this.#error = {
+      code: error instanceof DesktopUpdateError ? error.code : code,
+      // Of the network itself `fetch` says no more than "fetch failed".
+      message: (cause instanceof Error && cause.message) || message,
+    };
   }
 
   #discardStaged(): void {

@@ -108,7 +108,7 @@ async function until(condition: () => boolean): Promise<void> {
 
 /** Time passes only when the test says so. */
 function mockTimers(context: TestContext): void {
-  const apis = ["setTimeout", "AbortSignal.timeout"] as "setTimeout"[];
+  const apis = ["setTimeout", "setInterval", "AbortSignal.timeout"] as "setTimeout"[];
   context.mock.timers.enable({ apis });
 }
 
@@ -198,6 +198,14 @@ test("a daemon that is slow to start gets no other beside it", async (context) =
   context.mock.timers.reset();
   await client.ensureStarted();
   assert.equal(startedDaemons().length, 1);
+});
+
+test("a desktop that stood still for a while hasn't waited for its daemon meanwhile", async () => {
+  await daemon();
+  const starting = (await manager()).ensureStarted();
+  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 2600);
+  await starting;
+  assert.deepEqual(startedDaemons(), []);
 });
 
 test("a missing program fails the start", async () => {

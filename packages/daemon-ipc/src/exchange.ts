@@ -12,10 +12,18 @@ interface Exchange<Answer> {
   ended(error: Error | null): Error;
 }
 
+/** How often an exchange looks at its time. Every limit is a multiple of it. */
+const LOOK_MS = 250;
+
 /** Asks and waits for the one answer. The channel stays as it is, and what comes behind the answer waits in it. */
 export function exchange<Answer>(channel: DaemonJsonLineChannel, step: Exchange<Answer>): Promise<Answer> {
   return new Promise<Answer>((resolve, reject) => {
-    const timer = setTimeout(() => fail(new Error(step.timedOut)), step.withinMs);
+    let leftMs = step.withinMs;
+    // After a standstill of this process, or of the whole machine, one look is due. Then what has arrived is read.
+    const looks = setInterval(() => {
+      leftMs -= LOOK_MS;
+      if (leftMs <= 0) fail(new Error(step.timedOut));
+    }, LOOK_MS);
     const unsubscribeMessage = channel.subscribeMessage((frame) => {
       try {
         const answer = step.read(frame);
@@ -28,7 +36,7 @@ export function exchange<Answer>(channel: DaemonJsonLineChannel, step: Exchange<
     });
     const unsubscribeClose = channel.subscribeClose((error) => fail(step.ended(error)));
     const settle = () => {
-      clearTimeout(timer);
+      clearInterval(looks);
       unsubscribeMessage();
       unsubscribeClose();
     };

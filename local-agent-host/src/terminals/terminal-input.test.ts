@@ -45,6 +45,21 @@ test("a long paste arrives whole at a program that reads", unix, async () => {
   await exited;
 });
 
+test("letters that waited for a program by the ten thousands hold up nobody else", unix, async () => {
+  const letters = "0123456789".repeat(10_000);
+  const { terminal, input, exited, printed } = start("sh", "-c", `${RAW} exec head -c ${letters.length}`);
+  await printed("ready");
+  process.kill(terminal.pid, "SIGSTOP");
+  for (const letter of letters) input.write(Buffer.from(letter));
+  process.kill(terminal.pid, "SIGCONT");
+  const { user, system } = process.cpuUsage();
+  await exited;
+  assert.equal(await printed(""), `ready${letters}`);
+  // The time of this process alone, however busy the machine is: one by one they take a hundred times as much.
+  const used = process.cpuUsage({ user, system });
+  assert.ok(used.user + used.system < 1_000_000);
+});
+
 test("what a program didn't read when it ended is typed into no other terminal", unix, async () => {
   const unread = Buffer.alloc(700_000, "unread\n");
   for (let round = 0; round < 10; round += 1) {

@@ -4,6 +4,8 @@ import type { NativeTerminal } from "./native-terminal.ts";
 
 const FIRST_WAIT_MS = 1;
 const LONGEST_WAIT_MS = 10;
+/** About what a terminal takes at once. */
+const PIECE_BYTES = 4096;
 
 /**
  * Types into a terminal, in order, as fast as its program reads. The package's own `write` would keep a core busy until
@@ -27,8 +29,15 @@ export class TerminalInput {
       return;
     }
     if (bytes.length === 0) return;
-    this.#waiting.push(bytes);
+    this.#append(bytes);
     if (this.#timer === undefined) this.#type();
+  }
+
+  /** Joins short pieces. One by one, a hundred thousand letters would keep all other terminals waiting for seconds. */
+  #append(bytes: Buffer): void {
+    const last = this.#waiting.at(-1);
+    if (last === undefined || last.length + bytes.length > PIECE_BYTES) this.#waiting.push(bytes);
+    else this.#waiting.splice(-1, 1, Buffer.concat([last, bytes]));
   }
 
   #type(): void {

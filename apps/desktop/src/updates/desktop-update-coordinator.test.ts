@@ -91,6 +91,19 @@ for (const [code, message, answer] of [
   });
 }
 
+test("a release that doesn't fit on the disk is not even begun", async (t) => {
+  const { feed, updates } = await openUpdates(t);
+  const artifact = { name: "Quillmoor", url: `${feed.origin}/huge`, sha256: "0".repeat(64), size: 2 ** 53 - 1 };
+  feed.publish("stable", "1.2.0", "", { platforms: { darwinUniversalZip: artifact } });
+  await updates.invoke({ type: "check" });
+  const { errorCode, errorMessage } = await updates.invoke({ type: "download" });
+  assert.deepEqual(
+    [errorCode, errorMessage],
+    ["download-failed", "There is not enough space on the disk for the update"],
+  );
+  assert.ok(!feed.requests.includes("/huge"));
+});
+
 test("a download that is cancelled midway leaves nothing, and can be begun again", async (t) => {
   const half = Promise.withResolvers<void>();
   const { feed, updates, downloads } = await openUpdates(t, {

@@ -1,9 +1,13 @@
 import { createHash } from "node:crypto";
 import { createReadStream } from "node:fs";
-import { open, stat } from "node:fs/promises";
+import { open, stat, statfs } from "node:fs/promises";
+import { dirname } from "node:path";
 import { pipeline } from "node:stream/promises";
 import type { ReleasePlatformArtifact } from "@quillmoor/app-host-protocol/release-channel";
 import { DesktopUpdateError, type StagedDesktopUpdate } from "./desktop-update-state.ts";
+
+/** What a download leaves on the disk for everybody who writes there meanwhile. */
+const SPARE_BYTES = 64 * 1024 * 1024;
 
 interface FileDigest {
   readonly sha256: string;
@@ -48,6 +52,7 @@ export async function downloadArtifact(
   signal: AbortSignal,
   progress: (bytes: number) => void,
 ): Promise<FileDigest> {
+  await requireSpace(dirname(path), artifact.size + SPARE_BYTES);
   const response = await fetch(artifact.url, { signal });
   if (!response.ok || !response.body) {
     await response.body?.cancel();
@@ -71,4 +76,11 @@ export async function downloadArtifact(
   // Takes more pieces than the stream's own, which are then written together while the next ones are hashed.
   await pipeline(response.body, measure, file.createWriteStream({ highWaterMark: 1 << 20 }), { signal });
   return { sha256: hash.digest("hex"), size };
+}
+
+async function requireSpace(directory: string, bytes: number): Promise<void> {
+  const { blocks, bavail, bsize } = await statfs(directory);
+  // A file system without any blocks is one that doesn't tell.
+  if (blocks === 0 || bavail * bsize >= bytes) return;
+  throw new DesktopUpdateError("download-failed", "There is not enough space on the disk for the update");
 }

@@ -1,4 +1,4 @@
-import { lstatSync } from "node:fs";
+import { lstatSync, type Stats } from "node:fs";
 import { join, resolve } from "node:path";
 import { isRecord } from "@quillmoor/encoding/value-rules";
 import type { AssistantBotBinding } from "@quillmoor/identity-core/types";
@@ -68,7 +68,7 @@ function openMemory(directory: string, binding: AssistantBotBinding): MemoryFile
 }
 
 /** Looks at the path itself: a link isn't followed. */
-function provisioned(path: string): ReturnType<typeof lstatSync> & object {
+function provisioned(path: string): Stats {
   const found = lstatSync(path, { throwIfNoEntry: false });
   if (found === undefined) throw new MemoryBrowserError("not_provisioned");
   return found;

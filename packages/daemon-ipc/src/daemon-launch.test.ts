@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
 import { chmodSync, existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { after, test } from "node:test";
@@ -73,6 +74,22 @@ test("the log is put aside once it is over its limit", async () => {
   writeFileSync(path, "x", { flag: "a" });
   await (await openDaemonLog(runtime)).close();
   assert.deepEqual([statSync(path).size, statSync(`${path}.1`).size], [0, DAEMON_LOG_LIMIT + 1]);
+});
+
+test("the log of a restored profile is written, though it was write-protected", () => {
+  const runtime = join(directory, "restored");
+  mkdirSync(runtime);
+  writeFileSync(join(runtime, "quillmoor-daemon.log"), "", { mode: 0o400 });
+  const { href } = new URL("./daemon-launch.ts", import.meta.url);
+  const program = [
+    process.execPath,
+    "--eval",
+    `import("${href}").then((launch) => launch.openDaemonLog("${runtime}"))`,
+  ];
+  // File modes mean nothing to the super-user.
+  const command =
+    process.getuid?.() === 0 ? ["setpriv", "--bounding-set=-all", "--inh-caps=-all", ...program] : program;
+  execFileSync(command[0]!, command.slice(1), { stdio: "pipe" });
 });
 
 test("a token is kept as it is, and made anew only when it is missing or too short", () => {

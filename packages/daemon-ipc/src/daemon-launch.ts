@@ -1,4 +1,4 @@
-import { type FileHandle, mkdir, open, rename, stat } from "node:fs/promises";
+import { chmod, type FileHandle, mkdir, open, rename, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { isFileError } from "@quillmoor/private-files/private-files";
 
@@ -83,14 +83,13 @@ export async function openDaemonLog(runtimeDirectory: string): Promise<FileHandl
   const path = daemonLogPath(runtimeDirectory);
   await mkdir(runtimeDirectory, { recursive: true, mode: 0o700 });
   if ((await sizeOf(path)) > DAEMON_LOG_LIMIT) await rename(path, `${path}.1`);
-  const log = await open(path, "a", 0o600);
   try {
-    await log.chmod(0o600);
-    return log;
+    // Others may read an older one, and in a restored profile it may be write-protected.
+    await chmod(path, 0o600);
   } catch (error) {
-    await log.close();
-    throw error;
+    if (!isFileError(error, "ENOENT")) throw error;
   }
+  return open(path, "a", 0o600);
 }
 
 async function sizeOf(path: string): Promise<number> {

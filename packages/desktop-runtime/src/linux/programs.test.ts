@@ -47,6 +47,7 @@ test("a folder is picked with zenity, else with kdialog, and a cancelled pick is
 
 test("an error is always written, and shown where there is a screen", async (t) => {
   const written = t.mock.method(console, "error", () => {});
+  writeFileSync(join(directory, "zenity"), "not to be run");
   await showError("Title", "nobody can show it");
   const zenity = install("zenity", "exit 1");
   await showError("Title", "<b>text</b>");

@@ -94,8 +94,9 @@ async function run(program: string, args: string[]): Promise<Ended | null> {
   }
 }
 
+/** A program is also refused when it is in no directory of PATH, but one of these can't be looked into. */
 function isMissing(error: unknown): boolean {
-  return (error as NodeJS.ErrnoException).code === "ENOENT";
+  return ["ENOENT", "EACCES"].includes((error as NodeJS.ErrnoException).code!);
 }
 
 function reason({ code, errors }: Ended): string {

@@ -1,4 +1,4 @@
-import { appendFileSync, existsSync, readFileSync, statSync, truncateSync } from "node:fs";
+import { appendFileSync, chmodSync, existsSync, readFileSync, statSync, truncateSync } from "node:fs";
 import type { Collaboration } from "@quillmoor/access-control/collaboration/collaboration";
 import type {
   ExecutionBinding,
@@ -60,17 +60,18 @@ export class StandInEngineHost implements ExecutionPort {
   /** By queue id, in the order in which they came. */
   readonly #queue = new Map<string, HeldInput>();
   #lastId = 0;
+  #isRestored = false;
   #observer: TurnObserver | undefined;
 
   constructor(journal: string, options: EngineHostOptions = {}) {
     this.#journal = journal;
     this.#options = options;
-    cutTornLine(journal);
-    for (const event of readHostJournal(journal)) this.#apply(event);
   }
 
   /** The service that is asked and told of turns from now on. Without one none starts. */
   serve(observer: TurnObserver | undefined): void {
+    // Not before: only now that the service has its server does no other host write the journal.
+    if (!this.#isRestored) this.#restore();
     this.#observer = observer;
   }
 
@@ -130,6 +131,15 @@ export class StandInEngineHost implements ExecutionPort {
     return true;
   }
 
+  #restore(): void {
+    this.#isRestored = true;
+    if (!existsSync(this.#journal)) return;
+    // In a restored directory it may be write-protected.
+    chmodSync(this.#journal, 0o600);
+    cutTornLine(this.#journal);
+    for (const event of readHostJournal(this.#journal)) this.#apply(event);
+  }
+
   #isAllowed(requestId: string, { threadId, mode, serverId }: ExecutionBinding, turnId?: string): boolean {
     return this.#observer?.authorizeInput(threadId, inputIdOf(requestId), mode, turnId, serverId) ?? false;
   }
@@ -184,7 +194,7 @@ const RECEIPT_STATES = { started: "delivered", steered: "steering" } as const;
 
 /** A power cut can leave a part of the last line, which the next event would continue. */
 function cutTornLine(journal: string): void {
-  if (existsSync(journal)) truncateSync(journal, readFileSync(journal).lastIndexOf("\n") + 1);
+  truncateSync(journal, readFileSync(journal).lastIndexOf("\n") + 1);
 }
 
 /** Everything that the host of a journal has done so far. */

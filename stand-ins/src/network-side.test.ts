@@ -1,4 +1,6 @@
 import assert from "node:assert/strict";
+import { appendFileSync, readFileSync } from "node:fs";
+import { join } from "node:path";
 import { test } from "node:test";
 import { parsePrincipal } from "@quillmoor/identity-core/principal";
 import { createDirectory, TestServer } from "./testing/test-server.ts";
@@ -22,4 +24,15 @@ test("an administrator who was just disabled changes nothing any more", async (t
     await disabled;
     await switchBen(true);
   }
+});
+
+test("whoever finds the server in use leaves the journal of its engine host alone", async (t) => {
+  const directory = createDirectory(t);
+  const { network } = await TestServer.start(directory);
+  t.after(() => network.close());
+  const journal = join(directory, "engine-host.jsonl");
+  // The host is just writing a line.
+  appendFileSync(journal, '{"kind":"forg');
+  await assert.rejects(TestServer.start(directory), { code: "ELOCKED" });
+  assert.equal(readFileSync(journal, "utf8"), '{"kind":"forg');
 });

@@ -4,12 +4,6 @@ import { createInterface } from "node:readline";
 
 const say = (event: object) => console.log(JSON.stringify(event));
 
-if (process.argv[2] === "--probe") {
-  const [, , , language] = process.argv;
-  say({ supported: true, supportsOnDeviceRecognition: false, devices: [{ id: "deaf", name: "Deaf" }], language });
-  process.exit();
-}
-
 let language = "";
 let deaf = false;
 createInterface(process.stdin).on("line", (line) => {

@@ -16,7 +16,15 @@ const ORIGIN = "http://127.0.0.1:4000";
 const directory = temporaryDirectory({ after });
 const helper = join(directory, "helper");
 const program = fileURLToPath(import.meta.resolve("@quillmoor/stand-ins/speech-helper"));
-writeFileSync(helper, `#!/bin/sh\nexec "${process.execPath}" "${program}" "$@"\n`, { mode: 0o700 });
+// The shell answers a probe: on a busy machine Node may take longer to start than a probe may last.
+writeFileSync(
+  helper,
+  `#!/bin/sh
+[ "$1" != --probe ] || exec echo '{"supported":true,"supportsOnDeviceRecognition":false,"devices":[],"language":"'"$2"'"}'
+exec "${process.execPath}" "${program}" "$@"
+`,
+  { mode: 0o700 },
+);
 
 async function openSpeech(context: TestContext, { platform = "darwin" as "darwin" | "linux", program = helper } = {}) {
   const runtime = new FakeRuntime({ platform });

@@ -200,6 +200,34 @@ test("a daemon that is slow to start gets no other beside it", async (context) =
   assert.equal(startedDaemons().length, 1);
 });
 
+test("a daemon that waits for the place of another one ends with that", async () => {
+  writeEntry({ startMs: 60_000 });
+  const client = await manager();
+  const starting = client.ensureStarted();
+  await until(() => startedDaemons().length === 1);
+  // An earlier desktop was killed while it started this one.
+  await daemon({ authToken: readFileSync(join(directory, "token"), "utf8").trim() });
+  await starting;
+  await client.shutdown();
+  await until(() => !isRunning(startedDaemons()[0]!));
+});
+
+test("a daemon of ours that hangs is ended with the desktop", async (context) => {
+  const client = await manager();
+  await client.ensureStarted();
+  const [hung] = startedDaemons();
+  process.kill(hung!, "SIGSTOP");
+  mockTimers(context);
+  const stopping = client.shutdown().then(() => "stopped");
+  const tick = async () => {
+    await new Promise(setImmediate);
+    context.mock.timers.tick(250);
+  };
+  while ((await Promise.race([stopping, tick()])) !== "stopped");
+  process.kill(hung!, "SIGCONT");
+  await until(() => !isRunning(hung!));
+});
+
 test("a desktop that stood still for a while hasn't waited for its daemon meanwhile", async () => {
   await daemon();
   const starting = (await manager()).ensureStarted();

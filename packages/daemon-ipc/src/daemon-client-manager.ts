@@ -38,6 +38,8 @@ interface StartedDaemon {
   readonly process: ChildProcess;
   /** Fires when it should have been ready. */
   readonly overdue: AbortSignal;
+  /** Set once a daemon has answered since: this one, or another that was about to open. */
+  answered: boolean;
 }
 
 const READY_MS = 12_000;
@@ -54,7 +56,7 @@ export class QuillmoorDaemonClientManager {
   readonly #authToken: string;
   #expectedFingerprint: string | null;
   #ensureOperation: Promise<void> | undefined;
-  /** The daemon that we started last, until it has answered. */
+  /** The daemon that we started last. */
   #started: StartedDaemon | undefined;
   #shuttingDown = false;
 
@@ -142,10 +144,12 @@ export class QuillmoorDaemonClientManager {
         ended: () => new Error("Quillmoor Daemon closed"),
       }).catch(() => {});
       channel.close();
-      await this.#untilEndpointCloses();
+      // One that has heard us may take its time.
+      if (!(await this.#endpointCloses())) return;
     } catch {
       // Nobody there to be stopped, or somebody who doesn't listen to us.
     }
+    await this.#endStarted();
   }
 
   /** Finds or starts a daemon and connects to it, once more if that one has just left. */
@@ -231,7 +235,7 @@ export class QuillmoorDaemonClientManager {
     const log = await openDaemonLog(runtimeDirectory);
     try {
       const process = await startDetached(executable, args, { ...options, stdio: ["ignore", log.fd, log.fd] });
-      return { process, overdue: AbortSignal.timeout(READY_MS) };
+      return { process, overdue: AbortSignal.timeout(READY_MS), answered: false };
     } finally {
       await log.close();
     }
@@ -262,11 +266,7 @@ export class QuillmoorDaemonClientManager {
       try {
         return await this.#open("control", `shutdown:${process.pid}`);
       } catch (error) {
-        if (!this.#isStarting()) throw error;
-        if (this.#started?.overdue.aborted) {
-          this.#started.process.kill("SIGTERM");
-          throw error;
-        }
+        if (!this.#isStarting() || this.#started?.overdue.aborted) throw error;
       }
       await pause(RETRY_MS);
     }
@@ -274,13 +274,29 @@ export class QuillmoorDaemonClientManager {
 
   /** Whether a daemon of ours lives that hasn't answered yet. */
   #isStarting(): boolean {
-    const child = this.#started?.process;
-    return child !== undefined && child.exitCode === null && child.signalCode === null;
+    return this.#started?.answered === false && isRunning(this.#started.process);
   }
 
-  async #untilEndpointCloses(): Promise<void> {
+  /**
+   * Ends a daemon of ours that lives on all the same: it hangs, or it waits for the place of the one that has just stopped,
+   * which an earlier desktop was starting when it was killed.
+   */
+  async #endStarted(): Promise<void> {
+    if (!this.#started) return;
+    const { process } = this.#started;
+    const patience = AbortSignal.timeout(1000);
+    while (!patience.aborted && isRunning(process)) await pause(20);
+    process.kill("SIGTERM");
+  }
+
+  /** Whether nobody listens any more, at the latest after a while. */
+  async #endpointCloses(): Promise<boolean> {
     const patience = AbortSignal.timeout(4000);
-    while (!patience.aborted && (await accepts(this.#options.endpoint))) await pause(80);
+    while (!patience.aborted) {
+      if (!(await accepts(this.#options.endpoint))) return true;
+      await pause(80);
+    }
+    return false;
   }
 
   async #probe(): Promise<void> {
@@ -291,12 +307,16 @@ export class QuillmoorDaemonClientManager {
   async #open(role: DaemonConnectionRole, connectionId: string): Promise<ConnectedDaemonChannel> {
     try {
       const connected = await connectDaemon(this.#greeting(role, connectionId));
-      this.#started = undefined;
+      this.#noteAnswer();
       return connected;
     } catch (error) {
-      if (error instanceof DaemonBuildMismatchError) this.#started = undefined;
+      if (error instanceof DaemonBuildMismatchError) this.#noteAnswer();
       throw error;
     }
+  }
+
+  #noteAnswer(): void {
+    if (this.#started) this.#started.answered = true;
   }
 
   #greeting(role: DaemonConnectionRole, connectionId: string) {
@@ -328,6 +348,10 @@ function fingerprintOf(daemonEntry: string): string | null {
   } catch {
     return null;
   }
+}
+
+function isRunning({ exitCode, signalCode }: ChildProcess): boolean {
+  return exitCode === null && signalCode === null;
 }
 
 /** Whether a connection failed because a daemon has gone, or hasn't come yet. */

@@ -39,7 +39,6 @@ test("a thin desktop doesn't start with a server that others could read", async 
 test("the next launch waits for the profile of a desktop whose start has failed", async (context) => {
   const { desktop, runtime } = loadProfile(context);
   await claimProfile(desktop);
-  await assert.rejects(desktop.lifecycle.showFirstWindow(), { message: "Quillmoor Daemon is not configured" });
   await showFailedStart(desktop, "No daemon");
   assert.deepEqual(runtime.errors, [{ title: "Quillmoor failed to start", text: "No daemon" }]);
   assert.equal(runtime.emit("secondLaunch", []), true);

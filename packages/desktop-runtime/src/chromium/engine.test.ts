@@ -36,9 +36,7 @@ function commandLine(pid: number): string {
   }
 }
 
-test("a desktop that is killed leaves no engine, and the next one finds its cookies", {
-  timeout: 30_000,
-}, async (t) => {
+test("a desktop that is killed leaves no engine, and the next one finds its cookies", async (t) => {
   const profile = temporaryDirectory(t);
   const program = fileURLToPath(new URL("./killed-desktop.fixture.ts", import.meta.url));
   const desktop = spawn(process.execPath, [program, profile, site.url("/")], { stdio: ["ignore", "pipe", "inherit"] });

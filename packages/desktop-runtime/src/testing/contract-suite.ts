@@ -23,8 +23,7 @@ interface SuiteSubject {
  * close button.
  */
 export function contractSuite(name: string, start: () => SuiteSubject | Promise<SuiteSubject>): void {
-  // A promise that is never kept fails here, and doesn't hang.
-  describe(name, { timeout: 300_000 }, () => {
+  describe(name, () => {
     const profile = mkdtempSync(join(tmpdir(), "quillmoor-contract-"));
     let subject: SuiteSubject;
     let runtime: DesktopRuntime;

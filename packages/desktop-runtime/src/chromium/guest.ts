@@ -24,7 +24,9 @@ export class Guest {
   readonly #owner: EnginePage;
   readonly #document: PageDocument;
   readonly #name: string;
-  #look: GuestLook = { width: 0, height: 0, visible: false };
+  #look: GuestLook = { width: 0, height: 0, scale: 1, visible: false };
+  /** Done when the last look that was asked for is there. */
+  #shown = Promise.resolve();
   /** The picture that is on its way to the page. */
   #picture: number | null = null;
 
@@ -69,25 +71,33 @@ export class Guest {
     this.#show();
   }
 
-  /** Draws as much as the page shows of it. */
+  /** One look after another: the steps of an older one would undo those of a newer. */
   #show(): void {
-    const { width, height, visible } = this.#look;
-    this.page.change(async (session) => {
-      const awake = visible || !this.page.backgroundThrottling;
-      await setBounds(session, { windowState: awake ? "normal" : "minimized" });
-      if (!visible) {
-        await session.send("Page.stopScreencast");
-        return;
-      }
-      await session.send("Emulation.setDeviceMetricsOverride", {
-        width: Math.round(width),
-        height: Math.round(height),
-        // The engine's own. With another one the pictures would stay as they are, and only the page's scripts see it.
-        deviceScaleFactor: 0,
-        mobile: false,
-      });
-      await session.send("Page.startScreencast", { format: "jpeg", quality: 80 });
+    this.page.change((session) => {
+      this.#shown = this.#shown.then(() => this.#draw(session)).catch(ignoreGone);
+      return this.#shown;
     });
+  }
+
+  /** Draws as much as the page shows of it. */
+  async #draw(session: Session): Promise<void> {
+    const { width, height, scale, visible } = this.#look;
+    const awake = visible || !this.page.backgroundThrottling;
+    await setBounds(session, { windowState: awake ? "normal" : "minimized" });
+    if (!visible) {
+      await session.send("Page.stopScreencast");
+      return;
+    }
+    await setScale(session, scale);
+    await session.send("Emulation.setDeviceMetricsOverride", {
+      width: Math.round(width),
+      height: Math.round(height),
+      // The screen's own. With another one the pictures would stay as they are, and only the page's scripts see it.
+      deviceScaleFactor: 0,
+      mobile: false,
+    });
+    // Fails where pictures come already; they go on.
+    await session.send("Page.startScreencast", { format: "jpeg", quality: 80 });
   }
 
   #input({ method, params }: GuestInput): void {
@@ -127,6 +137,14 @@ export class Guest {
   #describe(attributes: Record<string, string>): void {
     this.#document.say("guest-attributes", `${this.#name} ${JSON.stringify(attributes)}`);
   }
+}
+
+/** The engine's screen, which nobody sees, gets as many pixels for each point as the one that the person looks at. */
+async function setScale(session: Session, devicePixelRatio: number): Promise<void> {
+  const [screen] = (await session.send("Emulation.getScreenInfos")).screenInfos;
+  if (screen === undefined || screen.devicePixelRatio === devicePixelRatio) return;
+  // An older engine can't do that, and draws one pixel for each point.
+  await session.send("Emulation.updateScreen", { screenId: screen.id, devicePixelRatio }).catch(() => {});
 }
 
 /** The guest went meanwhile, or its address doesn't load: the person sees that. */

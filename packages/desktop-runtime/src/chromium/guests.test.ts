@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
 import { isDeepStrictEqual } from "node:util";
+import type { Protocol } from "devtools-protocol";
 import type { Page } from "../contract/page.ts";
 import { type PageServer, servePages } from "../testing/serve-pages.ts";
 import { arrival, becomes, click, colourAt, press, realRuntime, run } from "./real-runtime.fixture.ts";
@@ -160,13 +161,18 @@ test("guests are drawn side by side, and one that nobody sees draws nothing unti
   assert.equal(await drawn, false);
 });
 
-test("a guest is as sharp as the screen, and the mouse meets what it points at", async (t) => {
+test("a guest is as sharp as the screen that its window has moved to, and the mouse meets what it points at", async (t) => {
   const page = await real.openPage(t, site.url("/"));
-  const metrics = { width: 900, height: 700, deviceScaleFactor: 2, mobile: false };
-  await page.debugger.send("Emulation.setDeviceMetricsOverride", metrics);
   const guest = await show(page, site.url("/lines"), { tab: "3" });
-  // Black and white lines, each a pixel wide, are grey or white in a smaller picture.
-  while ((await colourAt(page, 150, 200))[0]! > 50);
+  const { screenInfos } = (await page.debugger.send(
+    "Emulation.getScreenInfos",
+  )) as Protocol.Emulation.GetScreenInfosResponse;
+  // Black and white lines, each half a point wide, are grey or white in a picture of one pixel for each point.
+  const isSharp = async () => (await colourAt(page, 150, 200))[0]! < 50;
+  for (const devicePixelRatio of [2, 1, 2]) {
+    await page.debugger.send("Emulation.updateScreen", { screenId: screenInfos[0]!.id, devicePixelRatio });
+    while ((await isSharp()) !== (devicePixelRatio === 2));
+  }
   await click(page, 290, 390);
   await becomes(guest, "String(globalThis.hit) === '290,390'");
 });

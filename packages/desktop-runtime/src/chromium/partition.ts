@@ -20,9 +20,7 @@ interface OpenPage {
 export class EnginePartition implements Partition {
   readonly storagePath: string;
   permissions: PermissionPolicy | null = null;
-  /** The pixels for each point with which the next engine draws; null for those of its screen. */
-  scale: number | null = null;
-  readonly #options: Omit<EngineOptions, "scale">;
+  readonly #options: EngineOptions;
   readonly #pages = new Set<OpenPage>();
   /** Whoever needs the engine: pages, calls that are under way, listeners. */
   #holders = 0;
@@ -33,7 +31,7 @@ export class EnginePartition implements Partition {
   /** Cookies that no engine writes down; the next one gets them. */
   #sessionCookies: Protocol.Network.CookieParam[] = [];
 
-  constructor(options: Omit<EngineOptions, "scale">) {
+  constructor(options: EngineOptions) {
     this.#options = options;
     this.storagePath = options.directory;
   }
@@ -173,7 +171,7 @@ export class EnginePartition implements Partition {
 
   async #start(): Promise<Engine> {
     await this.#ended;
-    const engine = await Engine.start({ ...this.#options, scale: this.scale });
+    const engine = await Engine.start(this.#options);
     if (this.#sessionCookies.length > 0) {
       await engine.browser.send("Storage.setCookies", { cookies: this.#sessionCookies });
     }

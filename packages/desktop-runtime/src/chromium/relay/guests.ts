@@ -14,13 +14,13 @@ export interface GuestInput {
 export interface GuestRequest {
   partition: string;
   src: string;
-  /** The pixels of the screen for each point. */
-  scale: number;
 }
 
 export interface GuestLook {
   width: number;
   height: number;
+  /** The pixels of the screen for each point. */
+  scale: number;
   visible: boolean;
 }
 
@@ -78,7 +78,7 @@ class GuestView {
     root.adoptedStyleSheets = [LOOKS];
     root.replaceChildren(this.#canvas, this.#field);
     const partition = element.getAttribute("partition") ?? "";
-    this.#tell("new", { partition, src: this.#src(), scale: devicePixelRatio } satisfies GuestRequest);
+    this.#tell("new", { partition, src: this.#src() } satisfies GuestRequest);
     this.#followElement();
     this.#followInput();
   }
@@ -117,11 +117,13 @@ class GuestView {
     const report = () => {
       const { clientWidth: width, clientHeight: height } = this.#canvas;
       const shown = visible && !document.hidden && width > 0 && height > 0;
-      const look: GuestLook = { width, height, visible: shown };
+      const look: GuestLook = { width, height, scale: devicePixelRatio, visible: shown };
       this.#tell("look", look);
     };
     const sizes = new ResizeObserver(report);
-    sizes.observe(this.#canvas);
+    sizes.observe(this.#element);
+    // On a screen of another scale, only the number of its pixels changes.
+    sizes.observe(this.#canvas, { box: "device-pixel-content-box" });
     const views = new IntersectionObserver(([entry]) => {
       visible = entry?.isIntersecting ?? false;
       report();

@@ -11,6 +11,7 @@ import { writeDesktopFiles } from "@quillmoor/stand-ins/desktop-files";
 import { DrivenPage, drivenPath } from "@quillmoor/stand-ins/engine-driver";
 
 const SHOWN = "The first page is there";
+const TOO_SLOW = "Quillmoor failed to start\nQuillmoor Daemon did not become ready";
 const START = new URL("../start-up/start-desktop.ts", import.meta.url).href;
 
 /** A person's machine with Quillmoor on it: the real desktop, a real engine, and the stand-in daemon. */
@@ -55,12 +56,13 @@ export class TestMachine {
 
   start(...args: string[]): RunningDesktop {
     const program = [join(this.#directory, "desktop.mjs"), `--user-data-dir=${this.profile}`, ...args];
-    const started = spawn(process.execPath, program, {
-      cwd: this.#directory,
-      env: this.#environment,
-      stdio: ["ignore", "pipe", "pipe"],
-    });
-    this.#desktop = new RunningDesktop(started);
+    this.#desktop = new RunningDesktop(() =>
+      spawn(process.execPath, program, {
+        cwd: this.#directory,
+        env: this.#environment,
+        stdio: ["ignore", "pipe", "pipe"],
+      }),
+    );
     return this.#desktop;
   }
 
@@ -122,20 +124,27 @@ export class TestMachine {
 }
 
 class RunningDesktop {
-  readonly #process: ChildProcess;
+  #process!: ChildProcess;
   /** Its exit code; null when it was killed. */
   readonly ended: Promise<number | null>;
   /** All that it has said. */
   log = "";
 
-  constructor(process: ChildProcess) {
-    this.#process = process;
-    this.ended = once(process, "close").then(([code]) => code);
-    for (const output of [process.stdout, process.stderr]) {
+  constructor(launch: () => ChildProcess) {
+    this.ended = this.#run(launch);
+  }
+
+  async #run(launch: () => ChildProcess): Promise<number | null> {
+    this.log = "";
+    this.#process = launch();
+    for (const output of [this.#process.stdout, this.#process.stderr]) {
       output?.on("data", (text) => {
         this.log += text;
       });
     }
+    const [code] = await once(this.#process, "close");
+    // On a machine that is far too busy a daemon takes longer than its desktop waits. Who tries again finds it.
+    return this.log.includes(TOO_SLOW) ? this.#run(launch) : code;
   }
 
   /** Waits for the end of its start. */

@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { readlinkSync, rmSync, symlinkSync } from "node:fs";
+import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { connect, createServer, type Socket } from "node:net";
 import { join } from "node:path";
 import { addAbortSignal } from "node:stream";
@@ -10,8 +10,8 @@ import { PlainFailure } from "./plain-failure.ts";
 /** What the daemon says of a message: a step on its road, whether it was answered, or why it was not sent. */
 type Said = { readonly step: string } | { readonly isAnswered: boolean } | { readonly refusal: string };
 
-/** In the server directory. It leads to the socket, whose path would be too long in some of them. */
-const LINK = "terminal-line";
+/** A file of the server directory that tells where the socket is: in some of them its path would be too long. */
+const ADDRESS = "terminal-line";
 
 /** Takes the messages that people write at a terminal while the daemon has the server. Answers how to end that. */
 export async function serveTerminals(
@@ -26,12 +26,12 @@ export async function serveTerminals(
   });
   listener.listen(endpoint);
   await once(listener, "listening");
-  const link = join(server, LINK);
+  const address = join(server, ADDRESS);
   // A daemon that was killed leaves its own behind.
-  rmSync(link, { force: true });
-  symlinkSync(endpoint, link);
+  rmSync(address, { force: true });
+  writeFileSync(address, endpoint);
   return async () => {
-    rmSync(link);
+    rmSync(address, { force: true });
     stop.abort();
     listener.close();
     await once(listener, "close");
@@ -58,7 +58,7 @@ export class TerminalLine {
   /** Null when no daemon has it. */
   static async open(server: string, stop: AbortSignal): Promise<TerminalLine | null> {
     try {
-      const socket = connect(readlinkSync(join(server, LINK)));
+      const socket = connect(readFileSync(join(server, ADDRESS), "utf8"));
       await once(socket, "connect");
       return new TerminalLine(addAbortSignal(stop, socket));
     } catch {

@@ -1,4 +1,5 @@
 import type { Protocol } from "devtools-protocol";
+import type { Point } from "../contract/geometry.ts";
 import type { Question } from "../contract/runtime.ts";
 import type { AppWindow } from "../contract/window.ts";
 import { EnginePage } from "./page.ts";
@@ -51,6 +52,7 @@ export class Guest {
   /** What the relay tells of the guest's element. */
   hear(what: string, value: unknown): void {
     if (what === "input") this.#input(value as GuestInput);
+    else if (what === "pointer") this.page.emit("pointer", value as Point & { leave: boolean });
     else if (what === "drawn") this.#acknowledge();
     else if (what === "focus") this.#focus(value as boolean);
     else if (what === "go") this.page.go(value as "back" | "forward" | "reload");
@@ -101,12 +103,6 @@ export class Guest {
   }
 
   #input({ method, params }: GuestInput): void {
-    if (method === "Input.dispatchMouseEvent") {
-      const { type, x, y } = params as Protocol.Input.DispatchMouseEventRequest;
-      const { width, height } = this.#look;
-      const leave = x < 0 || y < 0 || x >= width || y >= height;
-      if (type === "mouseMoved") this.page.emit("pointer", { x, y, leave });
-    }
     this.page.change((session) => session.send(method as "Input.dispatchMouseEvent", params as never));
   }
 

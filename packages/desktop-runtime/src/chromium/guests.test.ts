@@ -161,6 +161,29 @@ test("guests are drawn side by side, and one that nobody sees draws nothing unti
   assert.equal(await drawn, false);
 });
 
+test("the desktop hears when the pointer leaves a guest for something that lies over it", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/red"));
+  await run(
+    page,
+    `document.body.insertAdjacentHTML("beforeend",
+       "<p style='position: absolute; top: 100px; left: 100px; margin: 0; width: 100px; height: 100px'>over</p>"); 0`,
+  );
+  const heard: unknown[] = [];
+  const left = new Promise<void>((resolve) => {
+    guest.on("pointer", (at) => {
+      heard.push(at);
+      if (at.leave) resolve();
+    });
+  });
+  for (const x of [50, 150]) await page.debugger.send("Input.dispatchMouseEvent", { type: "mouseMoved", x, y: 150 });
+  await left;
+  assert.deepEqual(heard, [
+    { x: 50, y: 150, leave: false },
+    { x: 150, y: 150, leave: true },
+  ]);
+});
+
 test("a guest is as sharp as the screen that its window has moved to, and the mouse meets what it points at", async (t) => {
   const page = await real.openPage(t, site.url("/"));
   const guest = await show(page, site.url("/lines"), { tab: "3" });

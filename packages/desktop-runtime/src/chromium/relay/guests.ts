@@ -152,6 +152,12 @@ class GuestView {
       field.focus({ preventScroll: true });
       event.preventDefault();
     });
+    // Where something of the page lies over the guest, the pointer leaves it in its midst.
+    for (const type of ["mousemove", "mouseleave"] as const) {
+      canvas.addEventListener(type, ({ offsetX: x, offsetY: y }) =>
+        this.#tell("pointer", { x, y, leave: type === "mouseleave" }),
+      );
+    }
     for (const type of ["mousedown", "mouseup", "mousemove", "mouseleave"] as const) {
       canvas.addEventListener(type, (event) => input("Input.dispatchMouseEvent", pointerInput(event)));
     }
@@ -187,8 +193,11 @@ class GuestView {
       input("Input.insertText", { text: data });
       field.value = "";
     });
-    field.addEventListener("focus", () => this.#tell("focus", true));
-    field.addEventListener("blur", () => this.#tell("focus", false));
+    const reportFocus = () => this.#tell("focus", (field.getRootNode() as ShadowRoot).activeElement === field);
+    // A window that loses the focus keeps its active element, though that hears of it.
+    for (const type of ["focus", "blur"]) field.addEventListener(type, reportFocus);
+    // Meanwhile, nobody hears when another element becomes the active one.
+    addEventListener("focus", reportFocus, { signal: this.#ended.signal });
   }
 
   #tell(what: string, value: unknown): void {

@@ -60,6 +60,14 @@ test("a change of the compute machines is followed by a look at the status", asy
   assert.equal(desktop.hubMachinesActiveCount, 1);
 });
 
+test("a few lists that would fill the line to the daemon for hours are refused at once", async (t) => {
+  const { sent, invoke } = await openRelay(t);
+  let doubled: unknown[] = [];
+  for (let level = 0; level < 40; level++) doubled = [doubled, doubled];
+  await assert.rejects(invoke("status", { doubled }), { message: "This request is too long for the daemon" });
+  assert.deepEqual(sent, []);
+});
+
 for (const claimUrl of ["https://hub.example/claim?code=1", "http://127.0.0.1:99/claim"]) {
   test(`the person is led to ${claimUrl}`, async (t) => {
     const { runtime, invoke } = await openRelay(t, { "create-claim-url": { claimUrl } });

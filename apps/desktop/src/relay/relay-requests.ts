@@ -1,6 +1,8 @@
 import { webUrl } from "@quillmoor/app-host-protocol/web-url";
+import { MAX_DAEMON_FRAME_BYTES } from "@quillmoor/daemon-ipc/daemon-json-line-channel";
 import { isRecord } from "@quillmoor/encoding/value-rules";
 import { register } from "../bridge/channels.ts";
+import { writtenLength } from "../bridge/written-length.ts";
 import type { DesktopState } from "../desktop-state.ts";
 import { PORTAL_URL } from "../product/identity.ts";
 import { SLEEP_PROTECTION_MODES, writeRelaySleepProtectionMode } from "./relay-sleep.ts";
@@ -85,7 +87,11 @@ function requireDaemon({ daemonManager }: DesktopState) {
   return daemonManager;
 }
 
-const askDaemon: Action = (desktop, payload, action) => requireDaemon(desktop).requestRelay(action, payload);
+const askDaemon: Action = (desktop, payload, action) => {
+  const daemon = requireDaemon(desktop);
+  if (writtenLength(payload) > MAX_DAEMON_FRAME_BYTES) throw new Error("This request is too long for the daemon");
+  return daemon.requestRelay(action, payload);
+};
 
 /** An address that the browser may be sent to: over HTTPS, or on this machine. */
 function hubUrl(text: unknown): URL {

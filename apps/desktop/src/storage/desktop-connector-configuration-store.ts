@@ -7,6 +7,7 @@ import {
   emptyConnectorConfiguration,
   parseConnectorConfiguration,
 } from "@quillmoor/workbench-runtime/connector-configuration";
+import { writtenLength } from "../bridge/written-length.ts";
 
 const MAX_VALUE_LENGTH = 1_048_576;
 
@@ -57,18 +58,12 @@ export class DesktopConnectorConfigurationStore {
 }
 
 function isShort(value: unknown): boolean {
-  let length = 0;
-  /** Gives up early: a few lists that hold one another twice would be written for minutes. */
-  const count = (_name: string, member: unknown) => {
-    length += typeof member === "string" ? member.length : member === undefined ? 0 : 1;
-    if (length > MAX_VALUE_LENGTH) throw new RangeError("Too long");
-    return member;
-  };
   try {
-    const text: string | undefined = JSON.stringify(value, count);
+    if (writtenLength(value) > MAX_VALUE_LENGTH) return false;
+    const text: string | undefined = JSON.stringify(value);
     return text !== undefined && text.length <= MAX_VALUE_LENGTH;
   } catch {
-    // A big integer or a cycle has no text at all.
+    // A big integer has no text, nor have lists in one another by the thousand.
     return false;
   }
 }

@@ -1,11 +1,12 @@
 import assert from "node:assert/strict";
 import { type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
 import { once } from "node:events";
-import { appendFileSync, mkdirSync, renameSync, writeFileSync } from "node:fs";
+import { appendFileSync, chmodSync, mkdirSync, readdirSync, renameSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import { test } from "node:test";
 import { fileURLToPath } from "node:url";
+import { asOrdinaryUser } from "../packages/sqlite-node/src/testing/ordinary-user.ts";
 import { StandInDaemon } from "../stand-ins/src/daemon/stand-in-daemon.ts";
 import { createDirectory } from "../stand-ins/src/testing/test-server.ts";
 
@@ -36,6 +37,21 @@ test("a server directory from before there was a desktop goes on where it is", a
   const older = join(directory, "older");
   renameSync(join(directory, "new/human-account"), older);
   const { output, errors } = await run(["--directory", older], "Are you there?");
+  assert.match(output, /You: Good morning.*"Are you there\?"/s);
+  assert.equal(errors, "");
+});
+
+test("a server that was restored from a write-protected copy goes on", async (t) => {
+  const directory = createDirectory(t);
+  await run(["--directory", directory], "Good morning");
+  for (const name of readdirSync(join(directory, "human-account"))) {
+    const path = join(directory, "human-account", name);
+    if (statSync(path).isFile()) chmodSync(path, 0o400);
+  }
+  const [command, args] = asOrdinaryUser(new URL("./start.ts", import.meta.url), ["--directory", directory]);
+  const program = spawn(command, args);
+  program.stdin.end("Are you there?");
+  const [output, errors] = await Promise.all([text(program.stdout), text(program.stderr)]);
   assert.match(output, /You: Good morning.*"Are you there\?"/s);
   assert.equal(errors, "");
 });

@@ -100,3 +100,21 @@ test("a process that doesn't answer is left out until it does, but that of the m
   trees[""] = Promise.reject(failure("CDP_TIMEOUT", "No answer"));
   await assert.rejects(frames.list(call), { code: "CDP_TIMEOUT" });
 });
+
+test("where all are slow, no process is left out", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const { frames, call, trees } = open();
+  const answers = Object.entries(trees).map(([session, tree]) => {
+    const { promise, resolve } = Promise.withResolvers<object>();
+    trees[session] = promise;
+    return () => resolve(tree);
+  });
+  const listing = frames.list(call);
+  await new Promise(setImmediate);
+  t.mock.timers.tick(2_000);
+  for (const answer of answers) {
+    answer();
+    await new Promise(setImmediate);
+  }
+  assert.equal((await listing).size, 3);
+});

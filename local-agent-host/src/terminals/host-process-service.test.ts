@@ -77,6 +77,17 @@ test("a program's last output is kept when it ends while everybody is behind", a
   assert.equal(terminals.log.output("one").length, 20_000);
 });
 
+test("a program that is killed late on a busy machine still has time to end", async (t) => {
+  const { service, log, run } = openTerminals(t);
+  run("stubborn", "trap '' HUP TERM; echo ready; while :; do sleep 0.01; done");
+  await log.printed("stubborn", "ready");
+  // As if the first look at the processes took five seconds.
+  const begin = performance.now();
+  const clock = t.mock.method(performance, "now", () => begin + 5000);
+  clock.mock.mockImplementationOnce(() => begin);
+  await service.shutdown();
+});
+
 test("sixteen programs run for one quota owner, and ended ones don't count", async (t) => {
   const terminals = openTerminals(t);
   for (let started = 0; started < 16; started += 1) terminals.run(`ada ${started}`, "read line");

@@ -17,7 +17,8 @@ import { TERMINAL_RESOURCE_LIMITS, TerminalCapacityError } from "./terminal-limi
 import type { ProcessIdentity, ProcessScope, ProcessSummary, TerminalOwnerEvent } from "./terminal-protocol.ts";
 
 const FORCE_AFTER_MS = 1000;
-const GIVE_UP_AFTER_MS = 3000;
+/** Since the first attempt to kill what is left. */
+const GIVE_UP_AFTER_MS = 2000;
 const DRAIN_EVERY_MS = 10;
 
 export interface HostProcessOptions {
@@ -92,9 +93,17 @@ export class HostProcessService {
   async shutdown(): Promise<void> {
     const sessions = [...this.#sessions.values()];
     this.close();
-    const begin = performance.now();
-    while (this.#drain(sessions, () => performance.now() - begin >= FORCE_AFTER_MS) > 0) {
-      if (performance.now() - begin > GIVE_UP_AFTER_MS) throw new Error("Terminal owner could not drain PTYs");
+    const killAt = performance.now() + FORCE_AFTER_MS;
+    let giveUpAt = Number.POSITIVE_INFINITY;
+    while (true) {
+      const force = performance.now() >= killAt;
+      const left = drain(sessions, () => force);
+      const running = sessions.filter(isRunning);
+      if (left + running.length === 0) return;
+      // On a busy machine one look may take a second, and the news of an end come after several.
+      const lives = left > 0 || running.some((session) => !session.hasEnded);
+      if (lives && performance.now() > giveUpAt) throw new Error("Terminal owner could not drain PTYs");
+      if (force) giveUpAt = Math.min(giveUpAt, performance.now() + GIVE_UP_AFTER_MS);
       await setTimeout(DRAIN_EVERY_MS);
     }
   }
@@ -104,7 +113,7 @@ export class HostProcessService {
   }
 
   #running(): HostProcessSession[] {
-    return [...this.#sessions.values()].filter((session) => session.phase === "running");
+    return [...this.#sessions.values()].filter(isRunning);
   }
 
   #visible(processHandle: string, identity: ProcessIdentity): HostProcessSession {
@@ -215,25 +224,7 @@ export class HostProcessService {
       if (context.threadId !== null) return context.threadId === threadId;
       return aliases.has(keyOf(hostId, owner, context.resourceOwnerId));
     });
-    return { pending: this.#stop(released) };
-  }
-
-  #stop(released: readonly HostProcessSession[]): number {
-    const now = performance.now();
-    for (const session of released) {
-      session.archiveStopAt ??= now;
-      session.terminate();
-    }
-    return this.#drain(released, ({ archiveStopAt }) => now - archiveStopAt! >= FORCE_AFTER_MS);
-  }
-
-  /** Signals what is left of the sessions' processes; counts those, and the sessions that still run. */
-  #drain(sessions: readonly HostProcessSession[], isForced: (session: HostProcessSession) => boolean): number {
-    const entries = sessions.flatMap((session) =>
-      session.processSession === undefined ? [] : [{ session: session.processSession, force: isForced(session) }],
-    );
-    const left = drainTerminalProcessSessions(entries);
-    return left + sessions.filter((session) => session.phase === "running").length;
+    return { pending: stop(released) };
   }
 
   #isRetired({ scope, owner }: ProcessIdentity, resourceOwnerId: unknown): boolean {
@@ -243,6 +234,29 @@ export class HostProcessService {
       this.#retiredAliases.has(keyOf(scope.hostId, owner, resourceOwnerId))
     );
   }
+}
+
+/** Asks the released sessions to stop, and counts them and their processes until nothing is left. */
+function stop(released: readonly HostProcessSession[]): number {
+  const now = performance.now();
+  for (const session of released) {
+    session.archiveStopAt ??= now;
+    session.terminate();
+  }
+  const left = drain(released, ({ archiveStopAt }) => now - archiveStopAt! >= FORCE_AFTER_MS);
+  return left + released.filter(isRunning).length;
+}
+
+/** Signals what is left of the sessions' processes, and counts those. */
+function drain(sessions: readonly HostProcessSession[], isForced: (session: HostProcessSession) => boolean): number {
+  const entries = sessions.flatMap((session) =>
+    session.processSession === undefined ? [] : [{ session: session.processSession, force: isForced(session) }],
+  );
+  return drainTerminalProcessSessions(entries);
+}
+
+function isRunning({ phase }: HostProcessSession): boolean {
+  return phase === "running";
 }
 
 function isVisible({ owner, context }: HostProcessSession, identity: ProcessIdentity): boolean {

@@ -1,7 +1,7 @@
 import { type NativeTerminal, openTerminal } from "./native-terminal.ts";
 import type { OutputTurns } from "./output-turns.ts";
 import { ReplayWindow } from "./replay-window.ts";
-import { killTerminal, terminalProcessSession } from "./session-drain.ts";
+import { hasEnded, killTerminal, terminalProcessSession } from "./session-drain.ts";
 import { TerminalInput } from "./terminal-input.ts";
 import type {
   ProcessContext,
@@ -70,6 +70,11 @@ export class HostProcessSession {
 
   get phase(): "running" | "exited" {
     return this.#exitCode === null ? "running" : "exited";
+  }
+
+  /** True a while before the phase says so: first the terminal's last output is read. */
+  get hasEnded(): boolean {
+    return hasEnded(this.#terminal.pid);
   }
 
   /** The number of the last piece of output, or 0. */

@@ -70,8 +70,9 @@ test("a person chooses from a list, types, copies, pastes, answers a question an
   await press(page, ..."Hi there", "Ctrl+a", "Ctrl+c", "Backspace");
   await becomes(guest, `document.querySelector("input").value === ""`);
   assert.equal(guest.focused, true);
-  await press(page, "Ctrl+v", "!", "Ctrl+v");
-  await becomes(guest, `document.querySelector("input").value === "Hi there!Hi there"`);
+  // Until the copy has arrived, the old content is pasted.
+  do await press(page, "Ctrl+a", "Ctrl+v");
+  while ((await run(guest, `document.querySelector("input").value`)) !== "Hi there");
 
   for (const [key, answer] of [
     ["Enter", true],

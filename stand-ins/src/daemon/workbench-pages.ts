@@ -73,11 +73,11 @@ export class WorkbenchPages {
     const request = parseRequest(payload);
     const session = this.#pages.get(channel);
     if (!request || session === undefined) return;
-    const login = this.#network.accounts.authenticate(session);
-    // The page comes back with its next session, and then asks again.
-    if (!login) return this.signOut(session);
     const { id, method, params } = request;
     try {
+      const login = this.#network.accounts.authenticate(session);
+      // The page comes back with its next session, and then asks again.
+      if (!login) return this.signOut(session);
       postFrame(channel, { id, result: await this.#run(login.context, method, params) });
     } catch (error) {
       postFrame(channel, { id, error: { message: error instanceof Error ? error.message : String(error) } });

@@ -174,8 +174,8 @@ export class DesktopLifecycle {
   }
 
   /**
-   * Nobody waits for a new window now. A server that accepts and says nothing keeps its page loading for minutes; and as
-   * long as there is none, it waits for the daemon, whose start ends only once the runtime stops.
+   * Nobody wants a new window now, and a server that accepts and says nothing keeps its page loading for minutes. One that
+   * isn't there yet won't come: whoever makes it waits for the daemon, and gives up when the runtime stops.
    */
   async #abandonNewWindow(): Promise<void> {
     const window = this.#liveWindow();

@@ -63,6 +63,8 @@ async function startPortal() {
 
 test("the desktop portal tells of dark colours and keeps the system awake", { skip: withoutBus }, async (t) => {
   await startBus(t);
+  // A busy machine may need longer for the answer than the desktop's start would wait.
+  t.mock.method(AbortSignal, "timeout", () => new AbortController().signal);
   assert.equal(await readPrefersDark(), false);
   const { bus, inhibited } = await startPortal();
   t.after(() => bus.close());

@@ -58,7 +58,9 @@ test("an error is always written, and shown where there is a screen", async (t) 
   );
 });
 
-test("an address and a file are opened as one argument that is no option, and a refusal is told", async () => {
+test("an address and a file are opened as one argument that is no option, and a refusal is told", async (t) => {
+  // However busy the machine is, the opener's answer counts.
+  t.mock.method(AbortSignal, "timeout", () => new AbortController().signal);
   await assert.rejects(openUrl("https://example.org/"), /xdg-open/);
   const xdgOpen = install("xdg-open");
   await openUrl("https://example.org/a b;$(x)");

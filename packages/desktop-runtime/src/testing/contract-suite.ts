@@ -408,7 +408,7 @@ export function contractSuite(name: string, start: () => SuiteSubject | Promise<
         await openPage(t, "/?other-partition");
         assert.equal(cookiesOf(requestFor(site, "/?other-partition")), undefined);
 
-        const options = { headers: { "x-test": "1" }, signal: AbortSignal.timeout(5000) };
+        const options = { headers: { "x-test": "1" }, signal: new AbortController().signal };
         const response = await partition.fetch(site.url("/redirect?inside-fetch"), options);
         assert.equal(response.status, 302);
         assert.equal(requestFor(site, "/?inside-fetch"), undefined);

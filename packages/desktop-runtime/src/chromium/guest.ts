@@ -85,7 +85,7 @@ export class Guest {
   async #draw(session: Session): Promise<void> {
     const { width, height, scale, visible } = this.#look;
     const awake = visible || !this.page.backgroundThrottling;
-    await setBounds(session, { windowState: awake ? "normal" : "minimized" });
+    await setBounds(this.page, { windowState: awake ? "normal" : "minimized" });
     if (!visible) {
       await session.send("Page.stopScreencast");
       return;

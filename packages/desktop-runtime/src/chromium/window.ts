@@ -1,3 +1,4 @@
+import { setTimeout as delay } from "node:timers/promises";
 import type { Point, Rect, Size } from "../contract/geometry.ts";
 import type { AppWindow, WindowEvents, WindowOptions } from "../contract/window.ts";
 import { Emitter } from "../emitter.ts";
@@ -25,7 +26,6 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
   focused = false;
   readonly #options: WindowOptions;
   readonly #blurred: () => void;
-  readonly #timer: NodeJS.Timeout;
   #bounds: Bounds;
   /** The last reading. It counts when the next is the same: a window that changes its state is nowhere for a moment. */
   #reading: Bounds;
@@ -63,7 +63,7 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
         if (wanted !== title) document.say("title", JSON.stringify(wanted));
       });
     });
-    this.#timer = setInterval(() => void this.#check().catch(ignoreGone), CHECK_MS);
+    void this.#follow();
   }
 
   get minimized(): boolean {
@@ -80,22 +80,22 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
 
   show(): void {
     this.#change(async (session) => {
-      if (this.minimized || !this.visible) await setBounds(session, { windowState: "normal" });
+      if (this.minimized || !this.visible) await setBounds(this.page, { windowState: "normal" });
       await session.send("Page.bringToFront");
     });
   }
 
   hide(): void {
-    this.#change(async (session) => {
-      if (this.fullScreen) await setBounds(session, { windowState: "normal" });
-      await setBounds(session, { windowState: "minimized" });
+    this.#change(async () => {
+      if (this.fullScreen) await setBounds(this.page, { windowState: "normal" });
+      await setBounds(this.page, { windowState: "minimized" });
     });
   }
 
   maximize(): void {
     this.#openingUntil = 0;
     this.#maximizingUntil = performance.now() + MAXIMIZING_MS;
-    this.#change((session) => setBounds(session, { windowState: "maximized" }));
+    this.#change(() => setBounds(this.page, { windowState: "maximized" }));
   }
 
   destroy(): void {
@@ -150,8 +150,8 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
   async #takePlace(session: Session): Promise<void> {
     const place = await this.#place(session);
     // The engine opens a window as the last one was closed, and moves none that is maximised.
-    await setBounds(session, { windowState: "normal" });
-    await setBounds(session, place);
+    await setBounds(this.page, { windowState: "normal" });
+    await setBounds(this.page, place);
   }
 
   async #place(session: Session): Promise<Bounds> {
@@ -179,10 +179,18 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
     if (blurred) this.#blurred();
   }
 
+  /** One reading after another: two that are taken at once are always the same. */
+  async #follow(): Promise<void> {
+    while (!this.destroyed) {
+      await delay(CHECK_MS, undefined, { ref: false });
+      await this.#check().catch(ignoreGone);
+    }
+  }
+
   async #check(): Promise<void> {
-    if (this.destroyed || this.page.closing || (!this.visible && this.minimized)) return;
     const session = await this.#openSession();
-    const reading = await readBounds(session);
+    if (!this.visible && this.minimized) return;
+    const reading = await readBounds(this.page);
     const isSettled = isSame(reading, this.#reading);
     this.#reading = reading;
     if (!isSettled) return;
@@ -209,11 +217,10 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
     const least = this.#options.minimumSize;
     if (least === undefined || windowState !== "normal" || (width >= least.width && height >= least.height)) return;
     const size = { width: Math.max(width, least.width), height: Math.max(height, least.height) };
-    await setBounds(await this.page.session, size);
+    await setBounds(this.page, size);
   }
 
   #end(): void {
-    clearInterval(this.#timer);
     this.destroyed = true;
     this.visible = false;
     const blurred = this.focused;

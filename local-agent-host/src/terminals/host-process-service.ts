@@ -100,7 +100,7 @@ export class HostProcessService {
       const left = drain(sessions, () => force);
       const running = sessions.filter(isRunning);
       if (left + running.length === 0) return;
-      // On a busy machine one look may take a second, and the news of an end come after several.
+      // On a busy machine one look may take a second, and the end of a program be heard of several looks later.
       const lives = left > 0 || running.some((session) => !session.hasEnded);
       if (lives && performance.now() > giveUpAt) throw new Error("Terminal owner could not drain PTYs");
       if (force) giveUpAt = Math.min(giveUpAt, performance.now() + GIVE_UP_AFTER_MS);

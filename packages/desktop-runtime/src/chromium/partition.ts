@@ -10,6 +10,9 @@ const COOKIE_CHECK_MS = 500;
 /** An engine that nobody needs ends after this: most of who ask for one ask again at once. */
 const IDLE_MS = 2000;
 
+/** An engine that hasn't told its cookies by then never will, and keeps the next one from starting. */
+const HANGING_MS = 30_000;
+
 /** A page that is open in the partition. */
 interface OpenPage {
   /** Begins anew, in an engine that has kept nothing. */
@@ -181,7 +184,9 @@ export class EnginePartition implements Partition {
   async #end(starting: Promise<Engine>): Promise<void> {
     const engine = await starting.catch(() => null);
     if (engine === null) return;
+    const timer = setTimeout(() => void engine.process.end(), HANGING_MS);
     const cookies = await readCookies(engine).catch(() => null);
+    clearTimeout(timer);
     if (cookies !== null) this.#sessionCookies = carriedOver(cookies);
     await engine.process.end();
   }

@@ -18,6 +18,10 @@ const CHECK_MS = 250;
 /** A window manager may take so long to maximise a window, which is as large by then, but still "normal". */
 const MAXIMIZING_MS = 5000;
 
+/** How long a window manager is given to minimise a window, or to bring it back. Some never do. */
+const MINIMIZING_MS = 2000;
+const LOOK_MS = 20;
+
 /** A window, and the page that fills it. Without a display it is one that nobody sees. */
 export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
   readonly page: EnginePage;
@@ -33,6 +37,8 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
   #content: Size;
   #background: string | undefined;
   #furnished = Promise.resolve();
+  /** Done when the window is as it was last asked to be. */
+  #arranged = Promise.resolve();
   /** When a window that was to be maximised is taken for one that won't be. */
   #maximizingUntil = 0;
   /** Until then a window that nobody has maximised is put back into its place, unless it has been there. */
@@ -79,23 +85,23 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
   }
 
   show(): void {
-    this.#change(async (session) => {
-      if (this.minimized || !this.visible) await setBounds(this.page, { windowState: "normal" });
+    this.#arrange(async (session) => {
+      if (await this.#isMinimized()) await this.#minimize(false);
       await session.send("Page.bringToFront");
     });
   }
 
   hide(): void {
-    this.#change(async () => {
+    this.#arrange(async () => {
       if (this.fullScreen) await setBounds(this.page, { windowState: "normal" });
-      await setBounds(this.page, { windowState: "minimized" });
+      await this.#minimize(true);
     });
   }
 
   maximize(): void {
     this.#openingUntil = 0;
     this.#maximizingUntil = performance.now() + MAXIMIZING_MS;
-    this.#change(() => setBounds(this.page, { windowState: "maximized" }));
+    this.#arrange(() => setBounds(this.page, { windowState: "maximized" }));
   }
 
   destroy(): void {
@@ -122,6 +128,25 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
     if (document === null) return { chosen: Promise.resolve(null), close: () => {} };
     const menu = document.request("menu", { items, at } satisfies Menu);
     return { chosen: menu.answer as Promise<number | null>, close: menu.withdraw };
+  }
+
+  /** One after another, so that the last one counts. */
+  #arrange(action: (session: Session) => Promise<void>): void {
+    this.#change((session) => {
+      this.#arranged = this.#arranged.then(() => action(session)).catch(ignoreGone);
+      return this.#arranged;
+    });
+  }
+
+  /** Done when the window manager has done it: in the midst of that, it would lose the next wish. */
+  async #minimize(minimized: boolean): Promise<void> {
+    await setBounds(this.page, { windowState: minimized ? "minimized" : "normal" });
+    const deadline = performance.now() + MINIMIZING_MS;
+    while ((await this.#isMinimized()) !== minimized && performance.now() < deadline) await delay(LOOK_MS);
+  }
+
+  async #isMinimized(): Promise<boolean> {
+    return (await readBounds(this.page)).windowState === "minimized";
   }
 
   #change(action: (session: Session) => Promise<unknown>): void {

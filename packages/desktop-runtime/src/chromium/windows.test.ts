@@ -99,6 +99,19 @@ function testPerson(): void {
     assert.equal(first.focused, false);
   });
 
+  test("gets a window back that was hidden a moment ago", async (t) => {
+    const window = (await real.openPage(t, site.url("/"))).window!;
+    if (!window.visible) await change(window, "lookChange", () => window.visible);
+    const seen: boolean[] = [];
+    const back = change(window, "lookChange", () => {
+      seen.push(window.visible);
+      return seen.includes(false) && window.visible;
+    });
+    window.hide();
+    window.show();
+    await back;
+  });
+
   test("works in one window while an agent goes on in the guest of another", async (t) => {
     const page = await real.openPage(t, site.url("/"));
     const attached = new Promise<Page>((resolve) => page.on("guestAttached", resolve));

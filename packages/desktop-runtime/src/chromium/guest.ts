@@ -91,15 +91,17 @@ export class Guest {
       return;
     }
     await setScale(session, scale);
-    await session.send("Emulation.setDeviceMetricsOverride", {
+    const metrics = {
       width: Math.round(width),
       height: Math.round(height),
       // The screen's own. With another one the pictures would stay as they are, and only the page's scripts see it.
       deviceScaleFactor: 0,
       mobile: false,
-    });
+    };
+    // Nobody waits for these answers: a page that is just changing its process may never give one.
+    session.send("Emulation.setDeviceMetricsOverride", metrics).catch(ignoreGone);
     // Fails where pictures come already; they go on.
-    await session.send("Page.startScreencast", { format: "jpeg", quality: 80 });
+    session.send("Page.startScreencast", { format: "jpeg", quality: 80 }).catch(ignoreGone);
   }
 
   #input({ method, params }: GuestInput): void {

@@ -58,9 +58,12 @@ test("a real window comes back where the person left it, also maximised", {
 }, async (context) => {
   const { open, frame, store } = await openProfile(context);
   const first = await open();
-  xdotool("windowsize", "700", "650", "windowmove", "150", "90");
   const place = { x: 150, y: 90, width: 700, height: 650 };
-  await until("stored place", () => (frame()?.x === place.x && frame()?.width === place.width) || undefined);
+  await until("stored place", () => {
+    // Again and again: a slow engine may still be opening the window, and puts it into its first place then.
+    xdotool("windowsize", "700", "650", "windowmove", "150", "90");
+    return (frame()?.x === place.x && frame()?.width === place.width) || undefined;
+  });
   await close(first);
 
   const second = await open();

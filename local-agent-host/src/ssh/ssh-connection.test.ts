@@ -37,7 +37,7 @@ for (const [field, values] of [
   ["port", [0, 65_536, 22.5, "22"]],
   ["username", ["", "-l", "a@b", "u".repeat(65)]],
   ["enabled", [1]],
-  ["workspaceBrowseRoots", [["srv"], ["/a\0"], Array.from({ length: 17 }, () => "/"), "/"]],
+  ["workspaceBrowseRoots", [["srv"], ["/a\0"], Array(1), Array.from({ length: 17 }, () => "/"), "/"]],
   ["password", ["", "a\nb", "p".repeat(4097), null]],
   ["hideFromNewChat", [null]],
   ["identityFile", ["/key"]],

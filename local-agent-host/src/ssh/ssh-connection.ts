@@ -106,9 +106,9 @@ function isPort(value: unknown): value is number {
 }
 
 function isRoots(value: unknown): value is string[] {
-  return (
-    Array.isArray(value) && value.length <= MAX_ROOTS && value.every((root) => isLine(root) && root.startsWith("/"))
-  );
+  if (!Array.isArray(value) || value.length > MAX_ROOTS) return false;
+  // A copy has no gaps, which `every` passes over. They would be stored as null, and the connection never read again.
+  return [...value].every((root) => isLine(root) && root.startsWith("/"));
 }
 
 function isLine(value: unknown): value is string {

@@ -3,22 +3,11 @@
 import type { PermissionAsk } from "../contract/partition.ts";
 import { MAY_EVENT, PERMISSION_EVENT } from "./page-events.ts";
 
-/** Null in a frame of another site, which can't ask in the page's name. */
-const page = ownPage();
-
-if (page !== null) {
+if (self === top) {
   askForMedia();
   askForPosition();
   askForNotifications();
   askForCopies();
-}
-
-function ownPage(): Window | null {
-  try {
-    return top!.document === null ? null : top;
-  } catch {
-    return null;
-  }
 }
 
 /** Done when the desktop has decided. The real call then succeeds, or the engine refuses it. */
@@ -27,12 +16,12 @@ function decided(permission: string, mediaTypes?: PermissionAsk["mediaTypes"]): 
     const id = crypto.randomUUID?.() ?? String(Math.random());
     const listen = (event: Event) => {
       if ((event as MessageEvent<string>).data !== id) return;
-      page!.removeEventListener(MAY_EVENT, listen);
+      removeEventListener(MAY_EVENT, listen);
       resolve();
     };
-    page!.addEventListener(MAY_EVENT, listen);
+    addEventListener(MAY_EVENT, listen);
     const data = `${id} ${JSON.stringify({ permission, mediaTypes })}`;
-    page!.dispatchEvent(new MessageEvent(PERMISSION_EVENT, { data }));
+    dispatchEvent(new MessageEvent(PERMISSION_EVENT, { data }));
   });
 }
 

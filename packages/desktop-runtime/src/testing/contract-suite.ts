@@ -23,7 +23,8 @@ interface SuiteSubject {
  * close button.
  */
 export function contractSuite(name: string, start: () => SuiteSubject | Promise<SuiteSubject>): void {
-  describe(name, () => {
+  // A promise that is never kept fails here, and doesn't hang.
+  describe(name, { timeout: 300_000 }, () => {
     const profile = mkdtempSync(join(tmpdir(), "quillmoor-contract-"));
     let subject: SuiteSubject;
     let runtime: DesktopRuntime;
@@ -408,7 +409,7 @@ export function contractSuite(name: string, start: () => SuiteSubject | Promise<
         await openPage(t, "/?other-partition");
         assert.equal(cookiesOf(requestFor(site, "/?other-partition")), undefined);
 
-        const options = { headers: { "x-test": "1" }, signal: new AbortController().signal };
+        const options = { headers: { "x-test": "1" }, signal: AbortSignal.timeout(5000) };
         const response = await partition.fetch(site.url("/redirect?inside-fetch"), options);
         assert.equal(response.status, 302);
         assert.equal(requestFor(site, "/?inside-fetch"), undefined);

@@ -60,7 +60,9 @@ test("over a page without a bridge, a question has a window of its own, and clos
   let [own] = await others();
   while (own === undefined) [own] = await others();
   assert.equal(await run(page, shown), false);
-  await page.debugger.send("Target.closeTarget", { targetId: own.targetId });
+  const attach = page.debugger.send("Target.attachToTarget", { targetId: own.targetId, flatten: true });
+  const { sessionId } = (await attach) as Protocol.Target.AttachToTargetResponse;
+  void page.debugger.send("Page.close", {}, sessionId).catch(() => {});
   assert.deepEqual(await answered, { response: 1, checkboxChecked: false });
 });
 

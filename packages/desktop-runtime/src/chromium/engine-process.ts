@@ -16,8 +16,6 @@ export interface EngineOptions {
   headless: boolean;
   /** For each port of a host cookies of its own. */
   portBoundCookies: boolean;
-  /** How many pixels it draws for each point; null for as many as its screen has. */
-  scale: number | null;
 }
 
 /** An engine that lives on although its pipes have ended is killed after this. */
@@ -124,7 +122,7 @@ export class EngineProcess {
   }
 }
 
-function engineArguments({ directory, name, headless, portBoundCookies, scale }: EngineOptions): string[] {
+function engineArguments({ directory, name, headless, portBoundCookies }: EngineOptions): string[] {
   return [
     // Never a port: through it every local process could read the account cookies.
     "--remote-debugging-pipe",
@@ -145,7 +143,6 @@ function engineArguments({ directory, name, headless, portBoundCookies, scale }:
     "--disable-back-forward-cache",
     `--enable-features=MessagePortCloseEvent${portBoundCookies ? ",EnablePortBoundCookies" : ""}`,
     ...(headless ? ["--headless=new"] : []),
-    ...(scale === null ? [] : [`--force-device-scale-factor=${scale}`]),
     ...(headless && plainUserAgent !== undefined ? [`--user-agent=${plainUserAgent}`] : []),
     ...unboxedForRoot(),
   ];

@@ -9,6 +9,7 @@ import { fileURLToPath } from "node:url";
 import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import { openDesktopRuntime } from "../open.ts";
 import { type PageServer, servePages } from "../testing/serve-pages.ts";
+import type { EnginePartition } from "./partition.ts";
 import { realRuntime } from "./real-runtime.fixture.ts";
 
 const real = realRuntime();
@@ -36,9 +37,7 @@ function commandLine(pid: number): string {
   }
 }
 
-test("a desktop that is killed leaves no engine, and the next one finds its cookies", {
-  timeout: 30_000,
-}, async (t) => {
+test("a desktop that is killed leaves no engine, and the next one finds its cookies", async (t) => {
   const profile = temporaryDirectory(t);
   const program = fileURLToPath(new URL("./killed-desktop.fixture.ts", import.meta.url));
   const desktop = spawn(process.execPath, [program, profile, site.url("/")], { stdio: ["ignore", "pipe", "inherit"] });
@@ -68,6 +67,23 @@ test("an engine that is killed takes its pages with it, and the next one has the
 
   await real.openPage(t, site.url("/"));
   assert.match(site.requests.at(-1)?.headers.cookie ?? "", /owner=proof/);
+});
+
+test("an engine that hangs is ended all the same, and another one takes its place", async (t) => {
+  const partition = real.runtime.partition(`persist:quillmoor-server-${"1".repeat(64)}`) as EnginePartition;
+  await real.openPage(t, site.url("/"), { partition });
+  for (const engine of enginesIn(partition.storagePath)) process.kill(engine, "SIGSTOP");
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  let ended = false;
+  void partition.end().then(() => {
+    ended = true;
+  });
+  while (!ended) {
+    t.mock.timers.tick(10_000);
+    await new Promise(setImmediate);
+  }
+  t.mock.timers.reset();
+  await real.openPage(t, site.url("/"), { partition });
 });
 
 test("without Chromium, the first page says what to install, and its window can be closed", async (t) => {

@@ -1,4 +1,5 @@
 import type { Protocol } from "devtools-protocol";
+import type { Point } from "../contract/geometry.ts";
 import type { Question } from "../contract/runtime.ts";
 import type { AppWindow } from "../contract/window.ts";
 import { EnginePage } from "./page.ts";
@@ -24,7 +25,9 @@ export class Guest {
   readonly #owner: EnginePage;
   readonly #document: PageDocument;
   readonly #name: string;
-  #look: GuestLook = { width: 0, height: 0, visible: false };
+  #look: GuestLook = { width: 0, height: 0, scale: 1, visible: false };
+  /** Done when the last look that was asked for is there. */
+  #shown = Promise.resolve();
   /** The picture that is on its way to the page. */
   #picture: number | null = null;
 
@@ -49,6 +52,7 @@ export class Guest {
   /** What the relay tells of the guest's element. */
   hear(what: string, value: unknown): void {
     if (what === "input") this.#input(value as GuestInput);
+    else if (what === "pointer") this.page.emit("pointer", value as Point & { leave: boolean });
     else if (what === "drawn") this.#acknowledge();
     else if (what === "focus") this.#focus(value as boolean);
     else if (what === "go") this.page.go(value as "back" | "forward" | "reload");
@@ -69,34 +73,38 @@ export class Guest {
     this.#show();
   }
 
-  /** Draws as much as the page shows of it. */
+  /** One look after another: the steps of an older one would undo those of a newer. */
   #show(): void {
-    const { width, height, visible } = this.#look;
-    this.page.change(async (session) => {
-      const awake = visible || !this.page.backgroundThrottling;
-      await setBounds(session, { windowState: awake ? "normal" : "minimized" });
-      if (!visible) {
-        await session.send("Page.stopScreencast");
-        return;
-      }
-      await session.send("Emulation.setDeviceMetricsOverride", {
-        width: Math.round(width),
-        height: Math.round(height),
-        // The engine's own. With another one the pictures would stay as they are, and only the page's scripts see it.
-        deviceScaleFactor: 0,
-        mobile: false,
-      });
-      await session.send("Page.startScreencast", { format: "jpeg", quality: 80 });
+    this.page.change((session) => {
+      this.#shown = this.#shown.then(() => this.#draw(session)).catch(ignoreGone);
+      return this.#shown;
     });
   }
 
-  #input({ method, params }: GuestInput): void {
-    if (method === "Input.dispatchMouseEvent") {
-      const { type, x, y } = params as Protocol.Input.DispatchMouseEventRequest;
-      const { width, height } = this.#look;
-      const leave = x < 0 || y < 0 || x >= width || y >= height;
-      if (type === "mouseMoved") this.page.emit("pointer", { x, y, leave });
+  /** Draws as much as the page shows of it. */
+  async #draw(session: Session): Promise<void> {
+    const { width, height, scale, visible } = this.#look;
+    const awake = visible || !this.page.backgroundThrottling;
+    await setBounds(this.page, { windowState: awake ? "normal" : "minimized" });
+    if (!visible) {
+      await session.send("Page.stopScreencast");
+      return;
     }
+    await setScale(session, scale);
+    const metrics = {
+      width: Math.round(width),
+      height: Math.round(height),
+      // The screen's own. With another one the pictures would stay as they are, and only the page's scripts see it.
+      deviceScaleFactor: 0,
+      mobile: false,
+    };
+    // Nobody waits for these answers: a page that is just changing its process may never give one.
+    session.send("Emulation.setDeviceMetricsOverride", metrics).catch(ignoreGone);
+    // Fails where pictures come already; they go on.
+    session.send("Page.startScreencast", { format: "jpeg", quality: 80 }).catch(ignoreGone);
+  }
+
+  #input({ method, params }: GuestInput): void {
     this.page.change((session) => session.send(method as "Input.dispatchMouseEvent", params as never));
   }
 
@@ -127,6 +135,14 @@ export class Guest {
   #describe(attributes: Record<string, string>): void {
     this.#document.say("guest-attributes", `${this.#name} ${JSON.stringify(attributes)}`);
   }
+}
+
+/** The engine's screen, which nobody sees, gets as many pixels for each point as the one that the person looks at. */
+async function setScale(session: Session, devicePixelRatio: number): Promise<void> {
+  const [screen] = (await session.send("Emulation.getScreenInfos")).screenInfos;
+  if (screen === undefined || screen.devicePixelRatio === devicePixelRatio) return;
+  // An older engine can't do that, and draws one pixel for each point.
+  await session.send("Emulation.updateScreen", { screenId: screen.id, devicePixelRatio }).catch(() => {});
 }
 
 /** The guest went meanwhile, or its address doesn't load: the person sees that. */

@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
 import { isDeepStrictEqual } from "node:util";
+import type { Protocol } from "devtools-protocol";
 import type { Page } from "../contract/page.ts";
 import { type PageServer, servePages } from "../testing/serve-pages.ts";
 import { arrival, becomes, click, colourAt, press, realRuntime, run } from "./real-runtime.fixture.ts";
@@ -69,8 +70,9 @@ test("a person chooses from a list, types, copies, pastes, answers a question an
   await press(page, ..."Hi there", "Ctrl+a", "Ctrl+c", "Backspace");
   await becomes(guest, `document.querySelector("input").value === ""`);
   assert.equal(guest.focused, true);
-  await press(page, "Ctrl+v", "!", "Ctrl+v");
-  await becomes(guest, `document.querySelector("input").value === "Hi there!Hi there"`);
+  // Until the copy has arrived, the old content is pasted.
+  do await press(page, "Ctrl+a", "Ctrl+v");
+  while ((await run(guest, `document.querySelector("input").value`)) !== "Hi there");
 
   for (const [key, answer] of [
     ["Enter", true],
@@ -160,13 +162,41 @@ test("guests are drawn side by side, and one that nobody sees draws nothing unti
   assert.equal(await drawn, false);
 });
 
-test("a guest is as sharp as the screen, and the mouse meets what it points at", async (t) => {
+test("the desktop hears when the pointer leaves a guest for something that lies over it", async (t) => {
   const page = await real.openPage(t, site.url("/"));
-  const metrics = { width: 900, height: 700, deviceScaleFactor: 2, mobile: false };
-  await page.debugger.send("Emulation.setDeviceMetricsOverride", metrics);
+  const guest = await show(page, site.url("/red"));
+  await run(
+    page,
+    `document.body.insertAdjacentHTML("beforeend",
+       "<p style='position: absolute; top: 100px; left: 100px; margin: 0; width: 100px; height: 100px'>over</p>"); 0`,
+  );
+  const heard: unknown[] = [];
+  const left = new Promise<void>((resolve) => {
+    guest.on("pointer", (at) => {
+      heard.push(at);
+      if (at.leave) resolve();
+    });
+  });
+  for (const x of [50, 150]) await page.debugger.send("Input.dispatchMouseEvent", { type: "mouseMoved", x, y: 150 });
+  await left;
+  assert.deepEqual(heard, [
+    { x: 50, y: 150, leave: false },
+    { x: 150, y: 150, leave: true },
+  ]);
+});
+
+test("a guest is as sharp as the screen that its window has moved to, and the mouse meets what it points at", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
   const guest = await show(page, site.url("/lines"), { tab: "3" });
-  // Black and white lines, each a pixel wide, are grey or white in a smaller picture.
-  while ((await colourAt(page, 150, 200))[0]! > 50);
+  const { screenInfos } = (await page.debugger.send(
+    "Emulation.getScreenInfos",
+  )) as Protocol.Emulation.GetScreenInfosResponse;
+  // Black and white lines, each half a point wide, are grey or white in a picture of one pixel for each point.
+  const isSharp = async () => (await colourAt(page, 150, 200))[0]! < 50;
+  for (const devicePixelRatio of [2, 1, 2]) {
+    await page.debugger.send("Emulation.updateScreen", { screenId: screenInfos[0]!.id, devicePixelRatio });
+    while ((await isSharp()) !== (devicePixelRatio === 2));
+  }
   await click(page, 290, 390);
   await becomes(guest, "String(globalThis.hit) === '290,390'");
 });

@@ -9,11 +9,9 @@ export function allowGuests(owner: EnginePage, home: GuestHome): void {
   owner.on("document", (document) => {
     const guests = new Map<string, Guest>();
 
-    const attach = (name: string, { scale, ...request }: GuestRequest) => {
+    const attach = (name: string, request: GuestRequest) => {
       if (!isPartitionName(request.partition) || owner.emit("guestRequest", request)) return;
-      const partition = home.partition(request.partition);
-      partition.scale = scale;
-      const guest = new Guest(home, partition, owner, document, name);
+      const guest = new Guest(home, home.partition(request.partition), owner, document, name);
       guests.set(name, guest);
       guest.page.on("destroyed", () => guests.delete(name));
       owner.emit("guestAttached", guest.page);

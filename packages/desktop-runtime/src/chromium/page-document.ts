@@ -11,6 +11,9 @@ const BINDING = "quillmoorTell";
 /** The page works off one command of this length while the next is on its way. */
 const COMMAND_LENGTH = 50_000;
 
+/** So many commands may wait for the page. A long text that was cut at once would need its memory several times over. */
+const OPEN_COMMANDS = 16;
+
 let lastRequest = 0;
 
 type Tiding = (rest: string) => void;
@@ -39,6 +42,9 @@ export class PageDocument extends Emitter<Tidings> {
   readonly #joiner = new Joiner();
   #unsaid: string[] = [];
   #unsaidLength = 0;
+  /** What was said, in the pieces that are yet to be sent. */
+  readonly #texts: Iterator<string, void>[] = [];
+  #openCommands = 0;
 
   constructor(session: Session, context: number, url: string) {
     super();
@@ -102,15 +108,30 @@ export class PageDocument extends Emitter<Tidings> {
 
   #flush(): void {
     if (this.#unsaid.length === 0) return;
-    const text = this.#unsaid.join("\n");
+    this.#texts.push(cut(this.#unsaid.join("\n")));
     this.#unsaid = [];
     this.#unsaidLength = 0;
-    for (const piece of cut(text)) {
-      // As the argument of a function that the protocol calls, the text costs the page six times as much.
-      const call = { expression: `quillmoorHear(${JSON.stringify(piece)})`, contextId: this.context };
-      // Without an answer, there is nobody any more who would listen.
-      this.#session.request("Runtime.evaluate", [call], () => {});
+    this.#send();
+  }
+
+  #send(): void {
+    while (this.#texts.length > 0 && this.#openCommands < OPEN_COMMANDS) {
+      const piece = this.#texts[0]!.next();
+      if (piece.done) this.#texts.shift();
+      else this.#sendPiece(piece.value);
     }
+  }
+
+  #sendPiece(piece: string): void {
+    // As the argument of a function that the protocol calls, the text costs the page six times as much.
+    const call = { expression: `quillmoorHear(${JSON.stringify(piece)})`, contextId: this.context };
+    this.#openCommands++;
+    this.#session.request("Runtime.evaluate", [call], (error) => {
+      // Without an answer, there is nobody any more who would listen.
+      if (error !== null) return;
+      this.#openCommands--;
+      this.#send();
+    });
   }
 }
 

@@ -50,7 +50,7 @@ test("the browser's name doesn't say that nobody sees its windows", async () => 
 test("a server signs out by a cookie that has expired, and sets none that a page couldn't get from it", async () => {
   const partition = real.runtime.partition(nameOf("c"));
   const get = async (path: string) => {
-    await partition.fetch(site.url(path), { headers: {}, signal: AbortSignal.timeout(30_000) });
+    await partition.fetch(site.url(path), { headers: {}, signal: new AbortController().signal });
     return partition.cookies(site.url("/"));
   };
   assert.deepEqual(await get("/sign-in"), [{ name: "session", value: "1" }]);

@@ -10,6 +10,9 @@ const COOKIE_CHECK_MS = 500;
 /** An engine that nobody needs ends after this: most of who ask for one ask again at once. */
 const IDLE_MS = 2000;
 
+/** An engine that hasn't told its cookies by then never will, and keeps the next one from starting. */
+const HANGING_MS = 30_000;
+
 /** A page that is open in the partition. */
 interface OpenPage {
   /** Begins anew, in an engine that has kept nothing. */
@@ -20,9 +23,7 @@ interface OpenPage {
 export class EnginePartition implements Partition {
   readonly storagePath: string;
   permissions: PermissionPolicy | null = null;
-  /** The pixels for each point with which the next engine draws; null for those of its screen. */
-  scale: number | null = null;
-  readonly #options: Omit<EngineOptions, "scale">;
+  readonly #options: EngineOptions;
   readonly #pages = new Set<OpenPage>();
   /** Whoever needs the engine: pages, calls that are under way, listeners. */
   #holders = 0;
@@ -33,7 +34,7 @@ export class EnginePartition implements Partition {
   /** Cookies that no engine writes down; the next one gets them. */
   #sessionCookies: Protocol.Network.CookieParam[] = [];
 
-  constructor(options: Omit<EngineOptions, "scale">) {
+  constructor(options: EngineOptions) {
     this.#options = options;
     this.storagePath = options.directory;
   }
@@ -173,7 +174,7 @@ export class EnginePartition implements Partition {
 
   async #start(): Promise<Engine> {
     await this.#ended;
-    const engine = await Engine.start({ ...this.#options, scale: this.scale });
+    const engine = await Engine.start(this.#options);
     if (this.#sessionCookies.length > 0) {
       await engine.browser.send("Storage.setCookies", { cookies: this.#sessionCookies });
     }
@@ -183,7 +184,9 @@ export class EnginePartition implements Partition {
   async #end(starting: Promise<Engine>): Promise<void> {
     const engine = await starting.catch(() => null);
     if (engine === null) return;
+    const timer = setTimeout(() => void engine.process.end(), HANGING_MS);
     const cookies = await readCookies(engine).catch(() => null);
+    clearTimeout(timer);
     if (cookies !== null) this.#sessionCookies = carriedOver(cookies);
     await engine.process.end();
   }

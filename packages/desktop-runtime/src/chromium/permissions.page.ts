@@ -3,11 +3,22 @@
 import type { PermissionAsk } from "../contract/partition.ts";
 import { MAY_EVENT, PERMISSION_EVENT } from "./page-events.ts";
 
-if (self === top) {
+/** Null in a frame of another site, which can't ask in the page's name. */
+const page = ownPage();
+
+if (page !== null) {
   askForMedia();
   askForPosition();
   askForNotifications();
   askForCopies();
+}
+
+function ownPage(): Window | null {
+  try {
+    return top!.document === null ? null : top;
+  } catch {
+    return null;
+  }
 }
 
 /** Done when the desktop has decided. The real call then succeeds, or the engine refuses it. */
@@ -16,12 +27,12 @@ function decided(permission: string, mediaTypes?: PermissionAsk["mediaTypes"]): 
     const id = crypto.randomUUID?.() ?? String(Math.random());
     const listen = (event: Event) => {
       if ((event as MessageEvent<string>).data !== id) return;
-      removeEventListener(MAY_EVENT, listen);
+      page!.removeEventListener(MAY_EVENT, listen);
       resolve();
     };
-    addEventListener(MAY_EVENT, listen);
+    page!.addEventListener(MAY_EVENT, listen);
     const data = `${id} ${JSON.stringify({ permission, mediaTypes })}`;
-    dispatchEvent(new MessageEvent(PERMISSION_EVENT, { data }));
+    page!.dispatchEvent(new MessageEvent(PERMISSION_EVENT, { data }));
   });
 }
 

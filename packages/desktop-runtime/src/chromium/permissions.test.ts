@@ -8,7 +8,7 @@ const real = realRuntime();
 let site: PageServer;
 
 before(async () => {
-  site = await servePages({ "/": "<!doctype html>" });
+  site = await servePages({ "/": "<!doctype html>", "/framing": `<!doctype html><iframe src="/"></iframe>` });
 });
 after(() => site.close());
 
@@ -40,6 +40,15 @@ test("a page that asks for a permission waits for the desktop, and gets what it 
 
   await page.load(site.url("/"));
   assert.equal(await run(page, state), "prompt");
+});
+
+test("a frame of the page's own site asks as the page does", async (t) => {
+  const page = await real.openPage(t, site.url("/framing"));
+  const asked: string[] = [];
+  page.partition.setPermissions({ check: () => false, request: ({ url }) => asked.push(url) > 0 });
+  const inFrame = `document.querySelector("iframe").contentWindow.eval(${JSON.stringify(locate("{ timeout: 1 }"))})`;
+  assert.notEqual(await run(page, inFrame), DENIED);
+  assert.deepEqual(asked, [site.url("/framing")]);
 });
 
 test("a wish for sound and picture names both, and a policy that fails refuses", async (t) => {

@@ -1,5 +1,8 @@
-/** The engine carries texts of this length three times faster than those of 1 MiB, and closes its pipe at 100 MiB. */
-const PIECE_LENGTH = 256 * 1024;
+/**
+ * V8 gives each text of more than 128 KiB fresh memory of its own, which costs more than all that is done with the text.
+ * The engine closes its pipe at 100 MiB.
+ */
+const PIECE_LENGTH = 64 * 1024;
 
 /** The pieces in which a text is sent. All but the last begin with "+". */
 export function* cut(text: string): Generator<string> {

@@ -1,3 +1,4 @@
+import { setTimeout as delay } from "node:timers/promises";
 import type { Point, Rect, Size } from "../contract/geometry.ts";
 import type { AppWindow, WindowEvents, WindowOptions } from "../contract/window.ts";
 import { Emitter } from "../emitter.ts";
@@ -17,6 +18,10 @@ const CHECK_MS = 250;
 /** A window manager may take so long to maximise a window, which is as large by then, but still "normal". */
 const MAXIMIZING_MS = 5000;
 
+/** How long a window manager is given to minimise a window, or to bring it back. Some never do. */
+const MINIMIZING_MS = 2000;
+const LOOK_MS = 20;
+
 /** A window, and the page that fills it. Without a display it is one that nobody sees. */
 export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
   readonly page: EnginePage;
@@ -25,7 +30,6 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
   focused = false;
   readonly #options: WindowOptions;
   readonly #blurred: () => void;
-  readonly #timer: NodeJS.Timeout;
   #bounds: Bounds;
   /** The last reading. It counts when the next is the same: a window that changes its state is nowhere for a moment. */
   #reading: Bounds;
@@ -33,6 +37,8 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
   #content: Size;
   #background: string | undefined;
   #furnished = Promise.resolve();
+  /** Done when the window is as it was last asked to be. */
+  #arranged = Promise.resolve();
   /** When a window that was to be maximised is taken for one that won't be. */
   #maximizingUntil = 0;
   /** Until then a window that nobody has maximised is put back into its place, unless it has been there. */
@@ -63,7 +69,7 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
         if (wanted !== title) document.say("title", JSON.stringify(wanted));
       });
     });
-    this.#timer = setInterval(() => void this.#check().catch(ignoreGone), CHECK_MS);
+    void this.#follow();
   }
 
   get minimized(): boolean {
@@ -79,23 +85,23 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
   }
 
   show(): void {
-    this.#change(async (session) => {
-      if (this.minimized || !this.visible) await setBounds(session, { windowState: "normal" });
+    this.#arrange(async (session) => {
+      if (await this.#isMinimized()) await this.#minimize(false);
       await session.send("Page.bringToFront");
     });
   }
 
   hide(): void {
-    this.#change(async (session) => {
-      if (this.fullScreen) await setBounds(session, { windowState: "normal" });
-      await setBounds(session, { windowState: "minimized" });
+    this.#arrange(async () => {
+      if (this.fullScreen) await setBounds(this.page, { windowState: "normal" });
+      await this.#minimize(true);
     });
   }
 
   maximize(): void {
     this.#openingUntil = 0;
     this.#maximizingUntil = performance.now() + MAXIMIZING_MS;
-    this.#change((session) => setBounds(session, { windowState: "maximized" }));
+    this.#arrange(() => setBounds(this.page, { windowState: "maximized" }));
   }
 
   destroy(): void {
@@ -124,6 +130,25 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
     return { chosen: menu.answer as Promise<number | null>, close: menu.withdraw };
   }
 
+  /** One after another, so that the last one counts. */
+  #arrange(action: (session: Session) => Promise<void>): void {
+    this.#change((session) => {
+      this.#arranged = this.#arranged.then(() => action(session)).catch(ignoreGone);
+      return this.#arranged;
+    });
+  }
+
+  /** Done when the window manager has done it: in the midst of that, it would lose the next wish. */
+  async #minimize(minimized: boolean): Promise<void> {
+    await setBounds(this.page, { windowState: minimized ? "minimized" : "normal" });
+    const deadline = performance.now() + MINIMIZING_MS;
+    while ((await this.#isMinimized()) !== minimized && performance.now() < deadline) await delay(LOOK_MS);
+  }
+
+  async #isMinimized(): Promise<boolean> {
+    return (await readBounds(this.page)).windowState === "minimized";
+  }
+
   #change(action: (session: Session) => Promise<unknown>): void {
     this.page.change(async () => action(await this.#openSession()));
   }
@@ -150,8 +175,8 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
   async #takePlace(session: Session): Promise<void> {
     const place = await this.#place(session);
     // The engine opens a window as the last one was closed, and moves none that is maximised.
-    await setBounds(session, { windowState: "normal" });
-    await setBounds(session, place);
+    await setBounds(this.page, { windowState: "normal" });
+    await setBounds(this.page, place);
   }
 
   async #place(session: Session): Promise<Bounds> {
@@ -179,10 +204,18 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
     if (blurred) this.#blurred();
   }
 
+  /** One reading after another: two that are taken at once are always the same. */
+  async #follow(): Promise<void> {
+    while (!this.destroyed) {
+      await delay(CHECK_MS, undefined, { ref: false });
+      await this.#check().catch(ignoreGone);
+    }
+  }
+
   async #check(): Promise<void> {
-    if (this.destroyed || this.page.closing || (!this.visible && this.minimized)) return;
     const session = await this.#openSession();
-    const reading = await readBounds(session);
+    if (!this.visible && this.minimized) return;
+    const reading = await readBounds(this.page);
     const isSettled = isSame(reading, this.#reading);
     this.#reading = reading;
     if (!isSettled) return;
@@ -209,11 +242,10 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
     const least = this.#options.minimumSize;
     if (least === undefined || windowState !== "normal" || (width >= least.width && height >= least.height)) return;
     const size = { width: Math.max(width, least.width), height: Math.max(height, least.height) };
-    await setBounds(await this.page.session, size);
+    await setBounds(this.page, size);
   }
 
   #end(): void {
-    clearInterval(this.#timer);
     this.destroyed = true;
     this.visible = false;
     const blurred = this.focused;

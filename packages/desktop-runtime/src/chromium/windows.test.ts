@@ -4,12 +4,13 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, before, describe, test } from "node:test";
+import type { Page } from "../contract/page.ts";
 import type { AppWindow } from "../contract/window.ts";
 import { openDesktopRuntime } from "../open.ts";
 import { contractSuite } from "../testing/contract-suite.ts";
 import { type PageServer, servePages } from "../testing/serve-pages.ts";
 import { missingForWindows, openDisplay } from "./display.fixture.ts";
-import { realRuntime, run } from "./real-runtime.fixture.ts";
+import { becomes, click, realRuntime, run } from "./real-runtime.fixture.ts";
 
 const missing = missingForWindows();
 
@@ -96,6 +97,37 @@ function testPerson(): void {
     await real.openPage(t, site.url("/"));
     await blurred;
     assert.equal(first.focused, false);
+  });
+
+  test("gets a window back that was hidden a moment ago", async (t) => {
+    const window = (await real.openPage(t, site.url("/"))).window!;
+    if (!window.visible) await change(window, "lookChange", () => window.visible);
+    const seen: boolean[] = [];
+    const back = change(window, "lookChange", () => {
+      seen.push(window.visible);
+      return seen.includes(false) && window.visible;
+    });
+    window.hide();
+    window.show();
+    await back;
+  });
+
+  test("works in one window while an agent goes on in the guest of another", async (t) => {
+    const page = await real.openPage(t, site.url("/"));
+    const attached = new Promise<Page>((resolve) => page.on("guestAttached", resolve));
+    await run(
+      page,
+      `document.body.innerHTML = "<quillmoor-guest partition='persist:quillmoor-browser:browser-1'" +
+         " style='position: absolute; top: 0; left: 0; width: 300px; height: 300px'></quillmoor-guest>"; 0`,
+    );
+    const guest = await attached;
+    while (!guest.focused) await click(page, 50, 50);
+    await real.openPage(t, site.url("/"));
+    await becomes(page, "!document.hasFocus()");
+    assert.equal(guest.focused, true);
+    await run(page, "document.activeElement.blur()");
+    page.window?.show();
+    while (guest.focused) await run(page, "0");
   });
 
   test("lets a page hear the microphone only if the desktop allows it", async (t) => {

@@ -23,8 +23,7 @@ interface SuiteSubject {
  * close button.
  */
 export function contractSuite(name: string, start: () => SuiteSubject | Promise<SuiteSubject>): void {
-  // A promise that is never kept fails here, and doesn't hang.
-  describe(name, { timeout: 300_000 }, () => {
+  describe(name, () => {
     const profile = mkdtempSync(join(tmpdir(), "quillmoor-contract-"));
     let subject: SuiteSubject;
     let runtime: DesktopRuntime;
@@ -409,7 +408,7 @@ export function contractSuite(name: string, start: () => SuiteSubject | Promise<
         await openPage(t, "/?other-partition");
         assert.equal(cookiesOf(requestFor(site, "/?other-partition")), undefined);
 
-        const options = { headers: { "x-test": "1" }, signal: AbortSignal.timeout(5000) };
+        const options = { headers: { "x-test": "1" }, signal: new AbortController().signal };
         const response = await partition.fetch(site.url("/redirect?inside-fetch"), options);
         assert.equal(response.status, 302);
         assert.equal(requestFor(site, "/?inside-fetch"), undefined);

@@ -14,13 +14,13 @@ export interface GuestInput {
 export interface GuestRequest {
   partition: string;
   src: string;
-  /** The pixels of the screen for each point. */
-  scale: number;
 }
 
 export interface GuestLook {
   width: number;
   height: number;
+  /** The pixels of the screen for each point. */
+  scale: number;
   visible: boolean;
 }
 
@@ -78,7 +78,7 @@ class GuestView {
     root.adoptedStyleSheets = [LOOKS];
     root.replaceChildren(this.#canvas, this.#field);
     const partition = element.getAttribute("partition") ?? "";
-    this.#tell("new", { partition, src: this.#src(), scale: devicePixelRatio } satisfies GuestRequest);
+    this.#tell("new", { partition, src: this.#src() } satisfies GuestRequest);
     this.#followElement();
     this.#followInput();
   }
@@ -117,11 +117,13 @@ class GuestView {
     const report = () => {
       const { clientWidth: width, clientHeight: height } = this.#canvas;
       const shown = visible && !document.hidden && width > 0 && height > 0;
-      const look: GuestLook = { width, height, visible: shown };
+      const look: GuestLook = { width, height, scale: devicePixelRatio, visible: shown };
       this.#tell("look", look);
     };
     const sizes = new ResizeObserver(report);
-    sizes.observe(this.#canvas);
+    sizes.observe(this.#element);
+    // On a screen of another scale, only the number of its pixels changes.
+    sizes.observe(this.#canvas, { box: "device-pixel-content-box" });
     const views = new IntersectionObserver(([entry]) => {
       visible = entry?.isIntersecting ?? false;
       report();
@@ -150,6 +152,12 @@ class GuestView {
       field.focus({ preventScroll: true });
       event.preventDefault();
     });
+    // Where something of the page lies over the guest, the pointer leaves it in its midst.
+    for (const type of ["mousemove", "mouseleave"] as const) {
+      canvas.addEventListener(type, ({ offsetX: x, offsetY: y }) =>
+        this.#tell("pointer", { x, y, leave: type === "mouseleave" }),
+      );
+    }
     for (const type of ["mousedown", "mouseup", "mousemove", "mouseleave"] as const) {
       canvas.addEventListener(type, (event) => input("Input.dispatchMouseEvent", pointerInput(event)));
     }
@@ -185,8 +193,11 @@ class GuestView {
       input("Input.insertText", { text: data });
       field.value = "";
     });
-    field.addEventListener("focus", () => this.#tell("focus", true));
-    field.addEventListener("blur", () => this.#tell("focus", false));
+    const reportFocus = () => this.#tell("focus", (field.getRootNode() as ShadowRoot).activeElement === field);
+    // A window that loses the focus keeps its active element, though that hears of it.
+    for (const type of ["focus", "blur"]) field.addEventListener(type, reportFocus);
+    // Meanwhile, nobody hears when another element becomes the active one.
+    addEventListener("focus", reportFocus, { signal: this.#ended.signal });
   }
 
   #tell(what: string, value: unknown): void {

@@ -9,7 +9,7 @@ export class Agent {
   readonly owner: GuestCdpOwner;
   readonly automation: CdpAutomation;
   /** Called right before each command of the automation goes out. */
-  onCommand: (() => void) | null = null;
+  onCommand: ((...command: Parameters<GuestCdpOwner["send"]>) => void) | null = null;
 
   static async in(page: Page): Promise<Agent> {
     const agent = new Agent(page);
@@ -27,7 +27,7 @@ export class Agent {
       transport: {
         subscribe: (listen) => this.owner.subscribe(listen),
         send: (...command) => {
-          this.onCommand?.();
+          this.onCommand?.(...command);
           return this.owner.send(...command);
         },
       },

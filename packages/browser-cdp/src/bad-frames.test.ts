@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { Agent } from "./agent.fixture.ts";
+import { Agent, endOf } from "./agent.fixture.ts";
 import { pagesForTests } from "./real-pages.fixture.ts";
 
 const real = await pagesForTests();
@@ -24,6 +24,24 @@ test("beside a frame that has crashed and one that computes without end, the pag
   // Waited for, the busy frame would fail each of them.
   await agent.automation.click(await agent.find("Good"));
   assert.equal(await agent.read(), "Hello\nclicked");
+});
+
+test("a frame that begins to compute without end while it is inspected is left out whole", async () => {
+  const inner = real.serve("<button>Inner", "inner.localhost");
+  const frame = real.serve(`<button>Frame</button><iframe src="${inner}"></iframe>`, "frame.localhost");
+  const agent = await Agent.in(await real.open(real.serve(`<button>Page</button><iframe src="${frame}"></iframe>`)));
+  const inFrame = await agent.find("Frame");
+  agent.onCommand = (method, _params, session) => {
+    if (method !== "Runtime.getProperties" || session === undefined) return;
+    agent.onCommand = null;
+    agent.page.debugger.send("Runtime.evaluate", { expression: "for (;;);" }, session).catch(() => {});
+  };
+  const { elements } = await agent.automation.inspect();
+  assert.deepEqual(
+    elements.map(({ name }) => name),
+    ["Page"],
+  );
+  assert.equal(await endOf(agent.automation.click(inFrame)), "STALE_REF");
 });
 
 test("a page that has crashed loads again with all its frames, and can have another agent", async () => {

@@ -1,8 +1,9 @@
 import assert from "node:assert/strict";
-import { test } from "node:test";
+import { type TestContext, test } from "node:test";
 import { failure } from "./automation-errors.ts";
-import { createFrames, type FramesCall } from "./frames.ts";
+import { createFrames } from "./frames.ts";
 import type { CdpEvent } from "./guest-cdp-owner.ts";
+import { type AutomationParts, OperationCall } from "./operation-call.ts";
 
 /** A page with a frame of the same process, "near", and one of another, "far". */
 function open() {
@@ -12,24 +13,22 @@ function open() {
   };
   const sent: string[] = [];
   let tell = (_event: CdpEvent) => {};
+  let contextId = 0;
   const transport = {
     subscribe(listen: typeof tell) {
       tell = listen;
       return () => {};
     },
-  };
-  let contextId = 0;
-  const call = {
-    busySessions: new Set<string>(),
-    check() {},
-    async send(method: string, _params: unknown, session: string) {
+    async send(method: string, _params: unknown, session = "") {
       sent.push(`${method} ${session}`);
       if (method === "Page.createIsolatedWorld") return { executionContextId: ++contextId };
       return { frameTree: await trees[session] };
     },
-  } as FramesCall;
+  };
   const sessions = [{ sessionId: "far" }];
   const frames = createFrames(transport, () => sessions, "world");
+  const parts = { transport, frames } as Partial<AutomationParts> as AutomationParts;
+  const call = new OperationCall(parts, 1, new AbortController().signal, () => {});
   return { frames, call, trees, sent, sessions, tell: (event: CdpEvent) => tell(event) };
 }
 
@@ -79,6 +78,14 @@ test("frames are listed by process, with the world of a document that stayed", a
   assert.throws(() => frames.assert(near!), { code: "STALE_REF" });
 });
 
+/** Enough for a frame to be given up, if the main frame answers. */
+async function letTimePass(t: TestContext): Promise<void> {
+  for (let step = 0; step < 2; step++) {
+    await new Promise(setImmediate);
+    t.mock.timers.tick(2_000);
+  }
+}
+
 test("a process that doesn't answer is left out until it does, but that of the main frame is waited for", async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });
   const { frames, call, trees, sent } = open();
@@ -86,8 +93,7 @@ test("a process that doesn't answer is left out until it does, but that of the m
   const answer = Promise.withResolvers<object>();
   trees.far = answer.promise;
   const listing = frames.list(call);
-  await new Promise(setImmediate); // The main frame answers.
-  t.mock.timers.tick(2_000);
+  await letTimePass(t);
   assert.deepEqual([...(await listing).keys()], ["main", "near"]);
   sent.length = 0;
   await frames.list(call);
@@ -110,8 +116,7 @@ test("where all are slow, no process is left out", async (t) => {
     return () => resolve(tree);
   });
   const listing = frames.list(call);
-  await new Promise(setImmediate);
-  t.mock.timers.tick(2_000);
+  await letTimePass(t);
   for (const answer of answers) {
     answer();
     await new Promise(setImmediate);

@@ -1,6 +1,5 @@
 import type { Protocol } from "devtools-protocol";
 import { failure } from "./automation-errors.ts";
-import { fulfilledWithin } from "./fulfilled-within.ts";
 import type { CdpEvent, GuestCdpOwner } from "./guest-cdp-owner.ts";
 import type { Answer, Method, Params } from "./protocol.ts";
 
@@ -57,11 +56,10 @@ export class Frames {
     const sessions = ["", ...this.#sessions().map(({ sessionId }) => sessionId)];
     for (const session of this.#enabledSessions) if (!sessions.includes(session)) this.#enabledSessions.delete(session);
 
-    const main = this.#readTree("", call);
     const trees = await Promise.all(
       sessions.map(async (session) => ({
         session,
-        tree: await (session === "" ? main : this.#tryTree(session, call, main)),
+        tree: await (session === "" ? this.#readTree("", call) : this.#tryTree(session, call)),
       })),
     );
     call.check();
@@ -104,18 +102,10 @@ export class Frames {
     this.#enabledSessions.clear();
   }
 
-  /**
-   * Null for a frame of another process that can't answer now, an advertisement that computes without end say. It has 2 s
-   * more than the main frame: on a busy machine, all are slow.
-   */
-  async #tryTree(session: string, call: FramesCall, main: Promise<unknown>): Promise<Protocol.Page.FrameTree | null> {
+  /** Null for a frame of another process that can't answer now, or has gone. */
+  async #tryTree(session: string, call: FramesCall): Promise<Protocol.Page.FrameTree | null> {
     if (call.busySessions.has(session)) return null;
-    const reading = this.#readTree(session, call);
-    call.busySessions.add(session);
-    const free = () => call.busySessions.delete(session);
-    reading.then(free, free);
-    await main;
-    return (await fulfilledWithin(2_000, reading).catch(() => false)) ? reading : null;
+    return this.#readTree(session, call).catch(() => null);
   }
 
   async #readTree(session: string, call: FramesCall): Promise<Protocol.Page.FrameTree> {

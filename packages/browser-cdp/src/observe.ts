@@ -51,18 +51,17 @@ export async function inspect(call: OperationCall): Promise<BrowserInspectResult
   for (const frame of call.frames.values()) {
     if (references.size === MAX_ELEMENTS) break;
     if (!seen.has(frame)) continue;
-    const world = await call.world(frame);
+    const found = await call.unlessBusy(frame, () => inspectFrame(call, frame, MAX_ELEMENTS - references.size));
+    if (found === null) continue;
+    const { world, context, seenInside, elements } = found;
     const place = { frameId: frame.id, documentId: world.documentId };
-    const isMain = frame === call.mainFrame;
-    if (isMain || framesInside(call, frame).length > 0) {
-      const { context, seenInside } = await look(call, world, 1, false);
-      for (const inner of seenInside) seen.add(inner);
-      if (isMain) {
-        Object.assign(result, { url: context.url, title: context.title, ...place });
-        worlds.add(world);
-      }
+    for (const inner of seenInside) seen.add(inner);
+    if (frame === call.mainFrame) {
+      const { url, title } = context!;
+      Object.assign(result, { url, title, ...place });
+      worlds.add(world);
     }
-    for (const reference of await findElements(call, world, MAX_ELEMENTS - references.size)) {
+    for (const reference of elements) {
       const ref = `${instanceId}:${revision}:${references.size + 1}`;
       const { role, name, disabled, value } = reference.metadata;
       references.set(ref, reference);
@@ -73,6 +72,13 @@ export async function inspect(call: OperationCall): Promise<BrowserInspectResult
   for (const world of worlds) call.assertWorld(world);
   snapshots.keep(revision, references);
   return result;
+}
+
+async function inspectFrame(call: OperationCall, frame: AutomationFrame, limit: number) {
+  const world = await call.world(frame);
+  const needsLook = frame === call.mainFrame || framesInside(call, frame).length > 0;
+  const { context, seenInside } = needsLook ? await look(call, world, 1, false) : { context: null, seenInside: [] };
+  return { world, context, seenInside, elements: await findElements(call, world, limit) };
 }
 
 async function findElements(call: OperationCall, world: AutomationWorld, limit: number): Promise<ElementReference[]> {
@@ -104,9 +110,13 @@ export async function readContext(
   for (const frame of call.frames.values()) {
     if (budget <= 0) break;
     if (!seen.has(frame)) continue;
-    const world = await call.world(frame);
     const isMain = frame === call.mainFrame;
-    const { context, seenInside } = await look(call, world, budget, includeSelection && isMain);
+    const read = await call.unlessBusy(frame, async () => {
+      const world = await call.world(frame);
+      return { world, ...(await look(call, world, budget, includeSelection && isMain)) };
+    });
+    if (read === null) continue;
+    const { world, context, seenInside } = read;
     call.assertWorld(world);
     for (const inner of seenInside) seen.add(inner);
     budget -= context.content.length + 1;

@@ -2,6 +2,7 @@ import type { Protocol } from "devtools-protocol";
 import { failure } from "./automation-errors.ts";
 import type { ElementSnapshots } from "./element-snapshots.ts";
 import type { AutomationFrame, AutomationWorld, Frames, FramesCall } from "./frames.ts";
+import { fulfilledWithin } from "./fulfilled-within.ts";
 import type { GuestCdpOwner } from "./guest-cdp-owner.ts";
 import type { InputReleases } from "./input-releases.ts";
 import type { PageFunctions } from "./page-functions.page.ts";
@@ -35,6 +36,8 @@ export class OperationCall implements FramesCall {
   /** Whether something went out that may have changed the page. */
   hasEffects = false;
   readonly #sessions = new Set<string>();
+  /** What the main frame is being asked because another one is slow. */
+  #question: Promise<unknown> | null = null;
 
   constructor(automation: AutomationParts, number: number, signal: AbortSignal, check: () => void) {
     this.automation = automation;
@@ -59,12 +62,43 @@ export class OperationCall implements FramesCall {
       this.check();
       this.validateReference?.();
     };
-    const answer = await transport.send(method, params, session || undefined, { signal: this.signal, validate });
+    const sent = transport.send(method, params, session || undefined, { signal: this.signal, validate });
+    // What is done to an element can't do without its frame.
+    if (session !== "" && this.validateReference === null) await this.#awaitFrame(session, sent);
+    const answer = await sent;
     if (Object.hasOwn(answer as object, "exceptionDetails")) {
       throw failure("CDP_EVALUATION_FAILED", "Browser observation failed");
     }
     this.check();
     return answer as Answer<Name>;
+  }
+
+  /**
+   * Fails when a frame of another process can't answer now, an advertisement that computes without end say. It has 2 s
+   * more than the main frame: on a busy machine, all are slow.
+   */
+  async #awaitFrame(session: string, answer: Promise<unknown>): Promise<void> {
+    if (await fulfilledWithin(200, answer)) return; // As nearly always: the main frame needn't be asked.
+    this.#question ??= this.send("Page.getFrameTree", undefined, "").finally(() => {
+      this.#question = null;
+    });
+    await Promise.race([answer, this.#question]);
+    if (await fulfilledWithin(2_000, answer)) return;
+    this.busySessions.add(session);
+    const free = () => this.busySessions.delete(session);
+    answer.then(free, free);
+    throw failure("CDP_TIMEOUT", "Browser frame is busy");
+  }
+
+  /** What `read` finds in a frame; null while the frame can't answer. */
+  async unlessBusy<Value>({ session }: AutomationFrame, read: () => Promise<Value>): Promise<Value | null> {
+    if (this.busySessions.has(session)) return null;
+    try {
+      return await read();
+    } catch (error) {
+      if (this.busySessions.has(session)) return null;
+      throw error;
+    }
   }
 
   /** Lets go of something that was pressed, whatever has become of the operation. */
@@ -133,16 +167,16 @@ export class OperationCall implements FramesCall {
     return this.value(await this.world(frame), "viewport", []);
   }
 
-  /** Lets the page forget what it kept for the operation. */
+  /** Lets the page forget what it kept for the operation. A busy frame does so once it can. */
   async releaseObjects(): Promise<void> {
     const { transport } = this.automation;
-    const sessions = [...this.#sessions].filter((session) => !this.busySessions.has(session));
-    await Promise.allSettled(
-      sessions.map((session) =>
-        transport.send("Runtime.releaseObjectGroup", { objectGroup: this.group }, session || undefined, {
-          timeoutMs: 1_000,
-        }),
-      ),
+    await Promise.all(
+      [...this.#sessions].map(async (session) => {
+        const released = transport
+          .send("Runtime.releaseObjectGroup", { objectGroup: this.group }, session || undefined, { timeoutMs: 1_000 })
+          .catch(() => {}); // What has gone keeps nothing.
+        if (!this.busySessions.has(session)) await released;
+      }),
     );
   }
 }

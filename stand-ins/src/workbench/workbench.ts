@@ -51,12 +51,13 @@ export class Workbench {
     element("earlier").addEventListener("click", () => this.#talk.showEarlier().catch(ignoreLostLine));
     const language = element<HTMLSelectElement>("language");
     language.addEventListener("change", () => this.#chooseLanguage(language.value));
-    const chosen = await this.#chosenLanguage();
+    // Its buttons get their names after this: a click that nobody hears yet would be lost.
+    const [chosen] = await Promise.all([this.#chosenLanguage(), this.#browser.start()]);
     language.value = chosen;
     // Somebody may have chosen another one elsewhere.
     if (language.selectedIndex === -1) language.add(new Option(chosen, chosen, true, true));
     await this.#speak(chosen);
-    await Promise.all([this.#browser.start(), this.#takeRequests()]);
+    await this.#takeRequests();
   }
 
   /** Enter sends, with Shift it begins a line. */

@@ -67,7 +67,9 @@ test("a person's morning leaves no error on any console or log", async (context)
   assert.equal(await desktop.ended, 0);
 
   assert.deepEqual(page.errors, []);
-  assert.match(desktop.log, /^(\[quillmoor tray\] .*\n)?The first page is there\n$/);
+  // A machine without a session bus has no tray, and perhaps nothing that keeps it awake.
+  const log = desktop.log.replaceAll(/^\[quillmoor (tray|power)\] .*\n/gm, "");
+  assert.equal(log, "The first page is there\n");
   assert.match(machine.daemonLog(), /^\S+ Daemon \d+ is ready\n\S+ Daemon \d+ has ended\n$/);
   await machine.untilQuiet();
 });

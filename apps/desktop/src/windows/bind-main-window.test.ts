@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { execFileSync } from "node:child_process";
+import { spawnSync } from "node:child_process";
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -42,8 +42,12 @@ async function openProfile(context: TestContext) {
   };
 }
 
-const xdotool = (...words: string[]) =>
-  execFileSync("xdotool", ["search", "--onlyvisible", "--sync", "--name", "^Main$", ...words], { encoding: "utf8" });
+function xdotool(...words: string[]): string {
+  const search = ["search", "--onlyvisible", "--name", "^Main$"];
+  const { status, stdout } = spawnSync("xdotool", [...search, ...words], { encoding: "utf8" });
+  // There is no such window yet, or it went during the search.
+  return status === 0 ? stdout : "";
+}
 
 const hasItsSize = () => xdotool("getwindowgeometry").includes("700x650") || undefined;
 

@@ -93,7 +93,11 @@ export class Chromium extends Emitter<Pick<RuntimeEvents, "windowBlur">> {
     const window = this.createWindow({ title: this.#name, bounds: { width: 460, height: 240 }, partition });
     try {
       await window.page.session;
-      return await answerTo(question, window.page.document!);
+      // A window begins with documents of the engine's own, which go again, and a question with them.
+      const title = encodeURIComponent(this.#name);
+      const address = `data:text/html,<title>${title}</title><meta name="color-scheme" content="light dark">`;
+      await window.page.load(address).catch(() => {}); // The person has closed it already.
+      return await answerTo(question, window.page.document);
     } finally {
       window.destroy();
     }
@@ -107,7 +111,7 @@ export class Chromium extends Emitter<Pick<RuntimeEvents, "windowBlur">> {
   }
 }
 
-async function answerTo(question: Question, document: PageDocument): Promise<Answer> {
-  const answer = await document.request("ask", question).answer;
+async function answerTo(question: Question, document: PageDocument | null): Promise<Answer> {
+  const answer = await document?.request("ask", question).answer;
   return (answer as Answer | null) ?? { response: question.cancelButton, checkboxChecked: false };
 }

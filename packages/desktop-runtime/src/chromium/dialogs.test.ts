@@ -62,6 +62,12 @@ test("over a page without a bridge, a question has a window of its own, and clos
   assert.equal(await run(page, shown), false);
   const attach = page.debugger.send("Target.attachToTarget", { targetId: own.targetId, flatten: true });
   const { sessionId } = (await attach) as Protocol.Target.AttachToTargetResponse;
+  const isAsked = () =>
+    page.debugger.send("Runtime.evaluate", { expression: shown }, sessionId).then(
+      (answer) => (answer as Protocol.Runtime.EvaluateResponse).result.value === true,
+      () => false, // Another document was coming.
+    );
+  while (!(await isAsked()));
   void page.debugger.send("Page.close", {}, sessionId).catch(() => {});
   assert.deepEqual(await answered, { response: 1, checkboxChecked: false });
 });

@@ -18,6 +18,8 @@ export interface EngineOptions {
   portBoundCookies: boolean;
 }
 
+/** An engine that hasn't given its first answer by then never will. One that finds a hanging engine needs over 20 s. */
+const START_MS = 60_000;
 /** An engine that lives on although its pipes have ended is killed after this. */
 const END_MS = 2000;
 /** How long a directory may stay in use by the engine of a desktop that was killed. */
@@ -44,6 +46,7 @@ export class EngineProcess {
     forgetZoom(join(options.directory, "Default", "Preferences"));
     for (;;) {
       const engine = new EngineProcess(options);
+      const timer = setTimeout(() => engine.#kill(), START_MS);
       try {
         const { userAgent } = await engine.client.browser.send("Browser.getVersion");
         engine.userAgent = userAgent.replace("Headless", "");
@@ -54,6 +57,8 @@ export class EngineProcess {
         if (!engine.#foundDirectoryInUse() || performance.now() > deadline) {
           throw new Error(`Chromium didn't start (${engine.ending}): ${engine.#errors.trim()}`);
         }
+      } finally {
+        clearTimeout(timer);
       }
       await delay(RETRY_MS);
     }

@@ -1,3 +1,4 @@
+import { setTimeout as delay } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import type { Point } from "../contract/geometry.ts";
 import type { Question } from "../contract/runtime.ts";
@@ -18,6 +19,9 @@ export interface GuestHome {
   writeClipboard(item: { text?: string; html?: string }): Promise<void>;
 }
 
+/** A page takes a few milliseconds to change its process. */
+const RETRY_MS = 20;
+
 /** A page that an engine draws where nobody sees it, shown in an element of another page. */
 export class Guest {
   readonly page: EnginePage;
@@ -28,6 +32,9 @@ export class Guest {
   #look: GuestLook = { width: 0, height: 0, scale: 1, visible: false };
   /** Done when the last look that was asked for is there. */
   #shown = Promise.resolve();
+  #lastLook = 0;
+  /** When the newest picture was taken. */
+  #newest = 0;
   /** The picture that is on its way to the page. */
   #picture: number | null = null;
 
@@ -41,7 +48,11 @@ export class Guest {
     this.page = new EnginePage({ window: null, bridge: null, partition, theme, ask: (dialog) => this.#ask(dialog) });
     this.page.on("opened", (session) => void this.#begin(session).catch(ignoreGone));
     this.page.on("throttlingChange", () => this.#show());
-    this.page.on("loaded", () => this.#describe({ "guest-url": this.page.url() }));
+    this.page.on("loaded", () => {
+      this.#describe({ "guest-url": this.page.url() });
+      // The engine may have begun its pictures with the process that the page has just left.
+      this.#show();
+    });
     this.page.on("document", (shown) => {
       shown.on("title", (title) => this.#describe({ "guest-title": JSON.parse(title) }));
       shown.on("copied", (item) => void home.writeClipboard(JSON.parse(item)).catch(ignoreGone));
@@ -65,8 +76,15 @@ export class Guest {
   }
 
   async #begin(session: Session): Promise<void> {
-    session.on("Page.screencastFrame", ({ data, sessionId }) => {
+    session.on("Page.screencastFrame", ({ data, sessionId, metadata }) => {
       this.#picture = sessionId;
+      const { monotonicTimestamp: taken = this.#newest } = metadata;
+      if (taken < this.#newest) {
+        // The engine packs several pictures at once, and an older one may be ready last.
+        this.#acknowledge();
+        return;
+      }
+      this.#newest = taken;
       this.#document.say("guest-frame", `${this.#name} ${data}`);
     });
     await session.parent!.send("Browser.setDownloadBehavior", { behavior: "deny" });
@@ -75,8 +93,11 @@ export class Guest {
 
   /** One look after another: the steps of an older one would undo those of a newer. */
   #show(): void {
+    const look = ++this.#lastLook;
     this.page.change((session) => {
-      this.#shown = this.#shown.then(() => this.#draw(session)).catch(ignoreGone);
+      this.#shown = this.#shown
+        .then(() => (look === this.#lastLook ? this.#draw(session) : undefined))
+        .catch(ignoreGone);
       return this.#shown;
     });
   }
@@ -91,17 +112,27 @@ export class Guest {
       return;
     }
     await setScale(session, scale);
-    const metrics = {
+    await session.send("Emulation.setDeviceMetricsOverride", {
       width: Math.round(width),
       height: Math.round(height),
       // The screen's own. With another one the pictures would stay as they are, and only the page's scripts see it.
       deviceScaleFactor: 0,
       mobile: false,
-    };
-    // Nobody waits for these answers: a page that is just changing its process may never give one.
-    session.send("Emulation.setDeviceMetricsOverride", metrics).catch(ignoreGone);
-    // Fails where pictures come already; they go on.
-    session.send("Page.startScreencast", { format: "jpeg", quality: 80 }).catch(ignoreGone);
+    });
+    await this.#startPictures(session);
+  }
+
+  /** Only now: pictures that begin before the page has its size, or while it changes its process, may never come. */
+  async #startPictures(session: Session): Promise<void> {
+    await session.send("Page.stopScreencast");
+    try {
+      await session.send("Page.startScreencast", { format: "jpeg", quality: 80 });
+    } catch (error) {
+      // The page is just changing its process. What is new in it will be drawn.
+      if (session.ended || session.crashed || !this.page.loading) throw error;
+      await delay(RETRY_MS);
+      this.#show();
+    }
   }
 
   #input({ method, params }: GuestInput): void {

@@ -125,6 +125,8 @@ test("a frame of another site has its lists and copies too, also while a debugge
     return (answer as { result: { value: unknown } }).result.value;
   };
   while ((await inFrame(`getComputedStyle(document.querySelector("select")).appearance`)) !== "base-select");
+  // Until its grey button is seen, the page around the frame gets the click.
+  while ((await colourAt(page, 20, 95))[0]! > 250);
   await click(page, 50, 55);
   while (!(await inFrame(`document.hasFocus() && document.activeElement.matches("input")`)));
   await press(page, ..."frame", "Ctrl+a", "Ctrl+c", "Backspace");

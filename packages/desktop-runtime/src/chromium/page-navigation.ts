@@ -18,12 +18,15 @@ interface Load extends PromiseWithResolvers<void> {
 export class PageNavigation implements PageGuard {
   url = "about:blank";
   loading = false;
-  /** Whether the page is about to go elsewhere, rather than to close. */
-  leaving = false;
   /** Whoever listens to the page. */
   readonly #page: Pick<Emitter<PageEvents>, "emit">;
   readonly #documents: PageDocuments;
   #load: Load | null = null;
+  /**
+   * The document that is on its way, by the engine's name for its load. Another one may still come before it: a new
+   * window arrives at its own first document while the desktop already loads the next.
+   */
+  #next: string | null = null;
   /** What `load` and `reload` ask the engine for: the desktop needn't be asked. */
   #wanted: string | null = null;
   /** Whether the desktop knows already that the next document is coming. */
@@ -39,8 +42,8 @@ export class PageNavigation implements PageGuard {
   watch(session: Session): void {
     const main = session.targetId;
     this.#fresh = true;
-    session.on("Page.frameStartedNavigating", ({ frameId }) => {
-      if (frameId === main) this.leaving = true;
+    session.on("Page.frameStartedNavigating", ({ frameId, loaderId }) => {
+      if (frameId === main) this.#next = loaderId;
     });
     session.on("Page.frameStartedLoading", ({ frameId }) => {
       if (frameId === main) this.loading = true;
@@ -48,7 +51,7 @@ export class PageNavigation implements PageGuard {
     session.on("Page.frameStoppedLoading", ({ frameId }) => {
       if (frameId !== main) return;
       this.loading = false;
-      this.leaving = false;
+      this.#next = null;
       // A page that stops its own loading never says that it has loaded.
       if (this.#load?.arrived) this.#loaded();
     });
@@ -61,6 +64,11 @@ export class PageNavigation implements PageGuard {
     session.on("Page.lifecycleEvent", ({ frameId, name }) => {
       if (frameId === main && name === "load") this.#finished(session);
     });
+  }
+
+  /** Whether the page is about to go elsewhere, rather than to close. */
+  get leaving(): boolean {
+    return this.#next !== null;
   }
 
   /** Done when the page has loaded, or a redirect was refused: where that led, there is nothing to show. */
@@ -121,11 +129,11 @@ export class PageNavigation implements PageGuard {
     this.#documents.current?.leave();
   }
 
-  #arrived({ url, urlFragment, unreachableUrl }: Protocol.Page.Frame): void {
+  #arrived({ loaderId, url, urlFragment, unreachableUrl }: Protocol.Page.Frame): void {
     // Some documents ask no server: those of a service worker, or of an address that has none.
     if (!this.#announced) this.#page.emit("navigationStart");
     this.#announced = false;
-    this.leaving = false;
+    if (loaderId === this.#next) this.#next = null;
     if (this.#load?.answered) this.#load.arrived = true;
     this.url = unreachableUrl ?? url + (urlFragment ?? "");
     this.#page.emit("loaded");

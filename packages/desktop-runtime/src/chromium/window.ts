@@ -162,7 +162,8 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
 
   /** A new page of the engine becomes this window. */
   async #furnish(session: Session): Promise<void> {
-    await Promise.all([
+    // A page that already loads its address leaves some of this unanswered. What is asked next still waits for the place.
+    await Promise.allSettled([
       session.send("Runtime.evaluate", { expression: `document.title = ${JSON.stringify(this.#options.title)}` }),
       touch(session),
       paint(session, this.#background),

@@ -4,6 +4,7 @@ import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, before, describe, test } from "node:test";
+import { setTimeout as pause } from "node:timers/promises";
 import type { Page } from "../contract/page.ts";
 import type { AppWindow } from "../contract/window.ts";
 import { openDesktopRuntime } from "../open.ts";
@@ -88,6 +89,15 @@ function testPerson(): void {
     const closed = new Promise<void>((resolve) => window.on("closed", resolve));
     await press();
     await closed;
+  });
+
+  test("answers a question that has a window of its own, and nobody else does", async (t) => {
+    await real.openPage(t, site.url("/"));
+    const buttons = ["Quit", "Stay"];
+    const question = { kind: "question", message: "Quit?", buttons, defaultButton: 0, cancelButton: 1 } as const;
+    const answered = real.runtime.ask(question);
+    while ((await Promise.race([answered, pause(100)])) === undefined) xdotool("key", "Return");
+    assert.deepEqual(await answered, { response: 0, checkboxChecked: false });
   });
 
   test("gives one window the focus, and the other loses it", async (t) => {

@@ -47,12 +47,13 @@ export class LinuxPower extends Emitter<PowerEvents> implements Power {
 
   startBlocker(): number {
     const id = ++this.#lastBlocker;
-    const blocker = block();
+    const lost = (error: Error) => {
+      // One that was stopped ends too.
+      if (this.#blockers.delete(id)) console.warn(`[quillmoor power] The system may fall asleep: ${error.message}`);
+    };
+    const blocker = block(lost);
     this.#blockers.set(id, blocker);
-    blocker.catch((error: Error) => {
-      this.#blockers.delete(id);
-      console.warn(`[quillmoor power] The system may fall asleep: ${error.message}`);
-    });
+    blocker.catch(lost);
     return id;
   }
 
@@ -100,19 +101,20 @@ async function isDischarging(supply: string): Promise<boolean> {
 }
 
 /** Keeps the system awake while the screen may sleep, until the returned function is called or this process ends. */
-async function block(): Promise<() => void> {
+async function block(lost: (error: Error) => void): Promise<() => void> {
   try {
     return await inhibitSuspend(REASON);
   } catch {
-    return inhibitIdle();
+    return inhibitIdle(lost);
   }
 }
 
 /** Never `--what=sleep`: that would refuse the person's own wish, too. */
-async function inhibitIdle(): Promise<() => void> {
+async function inhibitIdle(lost: (error: Error) => void): Promise<() => void> {
   const child = spawn("systemd-inhibit", ["--what=idle", "--who=Quillmoor", `--why=${REASON}`, "cat"], {
     stdio: ["pipe", "ignore", "ignore"],
   });
+  child.once("exit", (code) => lost(new Error(`systemd-inhibit has ended (${code})`)));
   await once(child, "spawn");
   child.unref();
   // `cat` ends with this pipe, and the pipe with this process.

@@ -68,6 +68,8 @@ class GuestView {
   /** Has the focus for the guest: compositions and pastes need a real text field. */
   readonly #field = document.createElement("textarea");
   readonly #ended = new AbortController();
+  #lastPicture = 0;
+  #shownPicture = 0;
 
   constructor(element: HTMLElement, id: string) {
     this.id = id;
@@ -89,14 +91,23 @@ class GuestView {
 
   /** The engine sends the next picture once this one is drawn. */
   async draw(picture: string): Promise<void> {
+    const number = ++this.#lastPicture;
     const bytes = Uint8Array.from(atob(picture), (character) => character.charCodeAt(0));
     const image = await createImageBitmap(new Blob([bytes], { type: "image/jpeg" }));
+    // Several are unpacked at once, and an older one may be ready last.
+    if (number > this.#shownPicture) {
+      this.#shownPicture = number;
+      this.#show(image);
+    }
+    image.close();
+    this.#tell("drawn", null);
+  }
+
+  #show(image: ImageBitmap): void {
     const { width, height } = image;
     if (this.#canvas.width !== width) this.#canvas.width = width;
     if (this.#canvas.height !== height) this.#canvas.height = height;
     this.#canvas.getContext("2d", { alpha: false })?.drawImage(image, 0, 0);
-    image.close();
-    this.#tell("drawn", null);
   }
 
   end(): void {

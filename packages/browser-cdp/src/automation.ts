@@ -1,6 +1,6 @@
 import { isText } from "@quillmoor/encoding/value-rules";
 import { click, fill, press, scroll } from "./act.ts";
-import { type AutomationMethod, asFailure, failure } from "./automation-errors.ts";
+import { type AutomationMethod, asFailure, failure, OBSERVING_METHODS } from "./automation-errors.ts";
 import { boundedTimeout } from "./cdp-task.ts";
 import { ElementSnapshots } from "./element-snapshots.ts";
 import { createFrames } from "./frames.ts";
@@ -46,9 +46,6 @@ const OPERATIONS = { inspect, readContext, click, fill, press, scroll, wait } sa
 };
 
 type AutomationValue<Name extends AutomationMethod> = Awaited<ReturnType<(typeof OPERATIONS)[Name]>>;
-
-/** They would go wrong while another button or key is down. */
-const INPUT_METHODS: readonly AutomationMethod[] = ["click", "fill", "press", "scroll"];
 
 export function createCdpAutomation(options: CdpAutomationOptions): CdpAutomation {
   return new CdpAutomation(options);
@@ -141,7 +138,7 @@ export class CdpAutomation {
 
   async #run(method: AutomationMethod, input: object, invocation: AutomationInvocation): Promise<unknown> {
     this.#admit(invocation);
-    if (this.#parts.releases.uncertain && INPUT_METHODS.includes(method)) {
+    if (this.#parts.releases.uncertain && !OBSERVING_METHODS.includes(method)) {
       const message = "Browser input release was not confirmed; close and reopen this browser tab";
       throw failure("INPUT_STATE_UNKNOWN", message, "unknown");
     }

@@ -1,13 +1,11 @@
 import { randomUUID } from "node:crypto";
 import { type CAPABILITIES, type CdpAutomation, createCdpAutomation } from "@quillmoor/browser-cdp/automation";
-import { type AutomationMethod, failure } from "@quillmoor/browser-cdp/automation-errors";
+import { type AutomationMethod, failure, OBSERVING_METHODS } from "@quillmoor/browser-cdp/automation-errors";
 import { createGuestCdpOwner, type GuestCdpOwner } from "@quillmoor/browser-cdp/guest-cdp-owner";
 import type { Page } from "@quillmoor/desktop-runtime/contract/page";
 
 const MAX_CLIENTS = 8;
 const MAX_CALLS = 16;
-/** They only look, so the person may be busy elsewhere meanwhile. */
-const OBSERVING: readonly AutomationMethod[] = ["inspect", "readContext", "wait"];
 
 /** The page's place in the browser. */
 interface GuestDocument {
@@ -74,7 +72,8 @@ export class GuestAutomation {
     const validate = () => {
       this.#checkPage(generation);
       if (this.#clients.get(lease) !== client) throw expired();
-      if (!OBSERVING.includes(method) && !this.#guest.focused) {
+      // While an agent only looks, the person may be busy elsewhere.
+      if (!OBSERVING_METHODS.includes(method) && !this.#guest.focused) {
         throw failure("CONTROL_LOST", "Browser input focus changed");
       }
     };

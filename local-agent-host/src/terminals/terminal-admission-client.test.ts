@@ -25,6 +25,14 @@ test("one worker at a time has the journal, and finishes what it was asked befor
   await (await openTerminalAdmission(directory)).close();
 });
 
+test("every peer may ask for all that it may at once, while terminals end", async (t) => {
+  const admission = await openTerminalAdmission(makeDirectory(t).directory);
+  const token = await admission.reserve("local", "ada", "run", "one");
+  const requests = Array.from({ length: 32 * 128 }, () => admission.probe());
+  await Promise.all([...requests, admission.release(token)]);
+  await admission.close();
+});
+
 test("a journal that can't be opened leaves the lock free", async (t) => {
   const { directory, journal } = makeDirectory(t);
   writeFileSync(journal, "{}", { mode: 0o600 });

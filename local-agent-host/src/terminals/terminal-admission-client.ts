@@ -14,7 +14,8 @@ export async function openTerminalAdmission(directory: string): Promise<Terminal
       name: "Dodod terminal admission",
       workerData: { directory } satisfies TerminalAdmissionStart,
       errors: [TerminalCapacityError],
-      maxPending: 256,
+      // What all peers together may ask for at once, twice. A release that is refused leaves its place taken for good.
+      maxPending: 8192,
     },
   );
   const { probe, reserve, release, destroyRemoteResource, held, launch, abandon } = owner.call;

@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { once } from "node:events";
-import { existsSync, mkdirSync, readFileSync, rmdirSync, rmSync, statSync, writeFileSync } from "node:fs";
+import fs, { existsSync, mkdirSync, readFileSync, rmdirSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { syncBuiltinESMExports } from "node:module";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
@@ -36,11 +37,12 @@ async function startOwner(t: TestContext, options: TerminalOwnerOptions = {}) {
   return { ...places, peer, reservations };
 }
 
+const windows = process.platform === "win32";
 const unavailable = { message: "unavailable" };
 
 test("a peer starts a terminal and types into it, and every peer hears it", async (t) => {
   const { endpoint, peer, reservations } = await startOwner(t);
-  if (process.platform !== "win32") assert.equal(statSync(endpoint).mode & 0o777, 0o600);
+  if (!windows) assert.equal(statSync(endpoint).mode & 0o777, 0o600);
   const [one, other] = [peer(), peer({}, { owner: "somebody else" })];
   assert.deepEqual(await one.answer, { type: "attached", protocol: 1, pid: process.pid, terminalAdmission: 1 });
   await other.answer;
@@ -183,6 +185,22 @@ test("the server's lifecycle counts terminals that run elsewhere", async (t) => 
     await server.call("quotaReserve", { resource: "box", operation: `${reserved}` });
   }
   await assert.rejects(server.run("one more", "true"), { message: "capacity" });
+});
+
+test("a socket is closed to other users before they could connect", { skip: windows }, async (t) => {
+  const umask = process.umask(0);
+  t.after(() => process.umask(umask));
+  const { home, endpoint } = makeDirectory(t);
+  const found: number[] = [];
+  const chmod = t.mock.method(fs, "chmodSync", (path: string) => {
+    if (path === endpoint) found.push(statSync(path).mode & 0o077);
+  });
+  syncBuiltinESMExports();
+  const stop = await startTerminalPtyOwner(home, endpoint);
+  chmod.mock.restore();
+  syncBuiltinESMExports();
+  await stop();
+  assert.deepEqual([found, process.umask()], [[0], 0]);
 });
 
 test("one owner at a time serves a directory, and leaves nothing behind", async (t) => {

@@ -1,6 +1,7 @@
 import { once } from "node:events";
 import { chmodSync, realpathSync, rmSync } from "node:fs";
 import { createServer, type Socket } from "node:net";
+import { isMainThread } from "node:worker_threads";
 import { bytesToHex, randomBytes } from "@quillmoor/encoding/digests";
 import { acquireOwnerLock } from "@quillmoor/sqlite-node/writer-lock";
 import { closeAll } from "@quillmoor/worker-owner/close-all";
@@ -84,8 +85,7 @@ class TerminalOwner implements TerminalConnectionHost {
   async listen(): Promise<void> {
     if (!windows) rmSync(this.#endpoint, { force: true });
     const listening = once(this.#server, "listening");
-    this.#server.listen(this.#endpoint);
-    // In the same turn: until then, every user may connect.
+    withoutOthers(() => this.#server.listen(this.#endpoint));
     if (!windows && this.#server.listening) chmodSync(this.#endpoint, 0o600);
     await listening;
     this.#idleCheck();
@@ -179,5 +179,16 @@ class TerminalOwner implements TerminalConnectionHost {
     await Promise.all(this.#underway);
     await this.admission.close();
     if (this.#admissionFailed) throw new Error("Terminal admission settlement unconfirmed");
+  }
+}
+
+/** What is made here is closed to other users from the start: who connects before a `chmod` stays connected. */
+function withoutOthers(make: () => void): void {
+  // A worker can't set it, since it belongs to the whole process.
+  const umask = isMainThread ? process.umask(0o077) : undefined;
+  try {
+    make();
+  } finally {
+    if (umask !== undefined) process.umask(umask);
   }
 }

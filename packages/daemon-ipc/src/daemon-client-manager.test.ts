@@ -200,6 +200,23 @@ test("a daemon that is slow to start gets no other beside it", async (context) =
   assert.equal(startedDaemons().length, 1);
 });
 
+test("a daemon that fails while it starts is waited for no longer", async (context) => {
+  writeFileSync(daemonEntry, "process.exit(1)");
+  const client = await manager();
+  context.mock.timers.enable({ apis: ["AbortSignal.timeout"] as unknown as "setTimeout"[] });
+  await assert.rejects(client.ensureStarted(), /did not become ready: connect ENOENT.*quillmoor-daemon\.log/);
+});
+
+test("a daemon that somebody ends while it starts is started once more", async () => {
+  writeEntry({ startMs: 500 });
+  const client = await manager();
+  const starting = client.ensureStarted();
+  await until(() => startedDaemons().length === 1);
+  process.kill(startedDaemons()[0]!, "SIGTERM");
+  await starting;
+  assert.equal(startedDaemons().length, 2);
+});
+
 test("a daemon that waits for the place of another one ends with that", async () => {
   writeEntry({ startMs: 60_000 });
   const client = await manager();

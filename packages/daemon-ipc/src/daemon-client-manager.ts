@@ -165,12 +165,17 @@ export class QuillmoorDaemonClientManager {
     return this.#open(role, connectionId);
   }
 
-  async #probeOrStart(): Promise<void> {
+  async #probeOrStart(mayTryAgain = true): Promise<void> {
     if (await this.#adopt()) return;
     this.#refuseWhenShuttingDown();
     // One that takes its time, perhaps over its databases, gets no other beside it.
     if (!this.#isStarting()) this.#started = await this.#spawnDaemon();
-    await this.#untilReady();
+    try {
+      await this.#untilReady();
+    } catch (error) {
+      if (!mayTryAgain || !wasEnded(this.#started?.process)) throw error;
+      await this.#probeOrStart(false);
+    }
   }
 
   /** Whether a daemon of our build answers; false when there is none, and none that is just closing. */
@@ -241,10 +246,13 @@ export class QuillmoorDaemonClientManager {
     }
   }
 
+  /** Fails when the daemon has ended, or takes too long. */
   async #untilReady(): Promise<void> {
     const patience = AbortSignal.timeout(READY_MS);
     let last: unknown;
     while (!patience.aborted) {
+      // Asked before the probe: ours may end because another daemon has just opened.
+      const isStarting = this.#isStarting();
       try {
         return await this.#probe();
       } catch (error) {
@@ -252,6 +260,7 @@ export class QuillmoorDaemonClientManager {
           throw caused("The Quillmoor Daemon endpoint became reachable but failed its handshake", error);
         }
         last = error;
+        if (!isStarting && isDaemonEndpointUnavailable(error)) break;
       }
       await this.#pause();
     }
@@ -352,6 +361,11 @@ function fingerprintOf(daemonEntry: string): string | null {
 
 function isRunning({ exitCode, signalCode }: ChildProcess): boolean {
   return exitCode === null && signalCode === null;
+}
+
+/** Whether somebody has ended it, as a log-out does with every program in no order, or it wasn't needed. */
+function wasEnded(daemon: ChildProcess | undefined): boolean {
+  return daemon !== undefined && (daemon.exitCode === 0 || daemon.signalCode !== null);
 }
 
 /** Whether a connection failed because a daemon has gone, or hasn't come yet. */

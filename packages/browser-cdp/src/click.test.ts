@@ -44,9 +44,31 @@ describe("a click reaches what a person would reach", () => {
   }
 });
 
+describe("a click does what a person would mean by it, on the page and in a frame of another site,", () => {
+  for (const [why, content] of [
+    [
+      "where a style sheet has drawn the middle",
+      `<style>i::before { content: "x" }</style><button aria-label="target" onclick="this.textContent = 'clicked'"><i></i></button>`,
+    ],
+  ] as const) {
+    test(why, async () => {
+      for (const page of [content, frame("", content)]) {
+        await agent.page.load(real.serve(page));
+        await agent.automation.click(await agent.find("target"));
+        assert.match(await agent.read(), /clicked/);
+      }
+    });
+  }
+});
+
 describe("a click is refused, and touches nothing,", () => {
   for (const [why, content, code] of [
     ["when the element is covered", `${TARGET}${COVER}`, "ELEMENT_OBSCURED"],
+    [
+      "when a dialog keeps it from being used",
+      `${TARGET}<dialog>Sure?</dialog><script>document.querySelector("dialog").showModal()</script>`,
+      "ELEMENT_OBSCURED",
+    ],
     ["when its frame is covered", `${frame()}${COVER}`, "ELEMENT_OBSCURED"],
     ["when the frame around its frame is covered", `${frame("", frame(), "b.localhost")}${COVER}`, "ELEMENT_OBSCURED"],
     [

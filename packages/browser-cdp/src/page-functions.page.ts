@@ -55,7 +55,7 @@ const functions = {
     return editing && !isEditable(this) ? "ELEMENT_NOT_EDITABLE" : null;
   },
 
-  containsHit(this: Element, hit: Node): boolean {
+  containsHit(this: Element, hit: object): boolean {
     return holdsHit(this, hit);
   },
 

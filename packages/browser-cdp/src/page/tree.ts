@@ -56,8 +56,12 @@ export function isWithin(node: Node | null, element: Element): boolean {
   return isWithinSuch(node, (each) => each === element);
 }
 
-/** Whether what was hit belongs to the element. Of text that was hit, only the parent is told, even if a slot has it. */
-export function holdsHit(element: Element, hit: Node): boolean {
+/**
+ * Whether what was hit belongs to the element. Of text that was hit, only the parent is told, even if a slot has it. What a
+ * style sheet has drawn, as `::before` or `::backdrop`, is no node, and tells the element that it was drawn for.
+ */
+export function holdsHit(element: Element, target: object): boolean {
+  const hit = (property(target, "element") ?? target) as Node;
   let holds = isWithin(hit, element);
   eachChild(hit, (child) => {
     holds ||= isTextNode(child) && isWithin(child, element);

@@ -118,6 +118,18 @@ describe("what is selected is told", () => {
       `getSelection().selectAllChildren(document.querySelector("div").shadowRoot.querySelector("i"))`,
       null,
     ],
+    [
+      "unless a component shows it as a secret",
+      `<p>one <span><template shadowrootmode="open"><u id="token"><i><slot></slot></i></u></template>secret</span>`,
+      "getSelection().selectAllChildren(document.body)",
+      null,
+    ],
+    [
+      "beside a component's secret",
+      `<main><template shadowrootmode="open"><i id="token">secret</i><slot></slot></template>one</main>`,
+      "getSelection().selectAllChildren(document.body)",
+      "one",
+    ],
     ["from a field", `<input value="one">`, `document.querySelector("input").select()`, "one"],
     [
       "unless the field is secret, even when the focus has left it",

@@ -129,9 +129,19 @@ function touchesSecret(selection: Selection): boolean {
   // A closed shadow tree is only found from inside.
   for (const root of new Set([document, rootOf(anchorNode)])) {
     walk(root, (element) => {
-      touched ||= holdsSecret(element) && selection.containsNode(element, true);
+      touched ||= holdsSecret(element) && isSelected(selection, element);
       return !touched;
     });
   }
   return touched;
+}
+
+/** Whether any of it is selected. A slot lies in another tree than what it was given, and only that is part of a selection. */
+function isSelected(selection: Selection, node: Node): boolean {
+  let selected = selection.containsNode(node, true);
+  if (!isElement(node)) return selected;
+  eachInside(node, (inner) => {
+    selected ||= isSelected(selection, inner);
+  });
+  return selected;
 }

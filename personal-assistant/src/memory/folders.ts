@@ -5,6 +5,8 @@ import { isFileError, syncDirectory, writePrivateFile } from "@quillmoor/private
 
 /** What a crash leaves of a file that was being replaced. */
 const TEMPORARY = /.\.tmp-[0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;
+/** The link that Emacs puts beside a file with unsaved changes; it leads nowhere. */
+const EDITOR_LOCK = /^\.#/;
 
 export type EntryKind = "file" | "folder" | "link" | "other";
 
@@ -13,7 +15,7 @@ export function readFolder(path: string): Map<string, EntryKind> {
   const entries = new Map<string, EntryKind>();
   try {
     for (const entry of readdirSync(path, { withFileTypes: true })) {
-      if (TEMPORARY.test(entry.name)) continue;
+      if (TEMPORARY.test(entry.name) || EDITOR_LOCK.test(entry.name)) continue;
       if (entry.isFile()) entries.set(entry.name, "file");
       else if (entry.isDirectory()) entries.set(entry.name, "folder");
       else entries.set(entry.name, entry.isSymbolicLink() ? "link" : "other");

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { mkdtempSync, writeFileSync } from "node:fs";
+import { mkdtempSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
@@ -93,6 +93,16 @@ test("what a crash or an empty file leaves beside the facts harms nothing", (con
   assert.deepEqual(
     [rows.length, rows[0]!.revision, refreshes, tombstones],
     [1, 3, [{ scope: "agent", next_at: 0 }], []],
+  );
+});
+
+test("a log with unsaved changes in an editor is read as it was saved", (context) => {
+  const assistant = new TestAssistant(context);
+  assistant.write("memory/log/2026-03.md", "- (2026-03-05) Went out\n");
+  symlinkSync("ann@machine.4711:1767225600", join(assistant.profile, "memory/log/.#2026-03.md"));
+  assert.deepEqual(
+    assistant.facts().map(({ value }) => value),
+    ["Went out"],
   );
 });
 

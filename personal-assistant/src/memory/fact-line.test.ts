@@ -5,6 +5,7 @@ import { fileContentId, midnight, normalizeMemory, parseFactLine } from "./fact-
 for (const [line, text] of [
   ["- (2026-03-05) Likes tea", "Likes tea"],
   ["-\t\u00a0(2026-03-05)\u3000 Likes \t tea \r", "Likes tea"],
+  ["\ufeff- (2026-03-05) Likes tea", "Likes tea"],
   ["- (2026-13-45) Likes (2026-03-05) tea", "Likes (2026-03-05) tea"],
   ["- (2026-03-05)", null],
   ["- (2026-03-05)  ", null],

@@ -17,7 +17,8 @@ export interface FactLine {
 
 /** Null for headings, prose and whatever else stands between the facts. */
 export function parseFactLine(line: string): FactLine | null {
-  const head = /^-\s+\((\d{4}-\d{2}-\d{2})\)\s/.exec(line);
+  // The first line of a file may begin with a byte order mark.
+  const head = /^\ufeff?-\s+\((\d{4}-\d{2}-\d{2})\)\s/.exec(line);
   const raw = head ? line.slice(head[0].length).trim() : "";
   if (raw === "" || /[\r\n\u2028\u2029]/.test(raw)) return null;
   const text = normalizeMemory(raw);

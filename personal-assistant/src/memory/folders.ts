@@ -26,7 +26,8 @@ export function readFolder(path: string): Map<string, EntryKind> {
   return entries;
 }
 
-// Each of these gives the folders in which a name came or went: it lasts once they are synced.
+// Each of these gives the folders in which a name came or went: it lasts once they are synced. `confirm` is called right
+// before a file changes, and leaves it as it is by raising.
 
 export function makeFolder(path: string): string[] {
   const first = mkdirSync(path, { recursive: true, mode: 0o700 });
@@ -36,10 +37,11 @@ export function makeFolder(path: string): string[] {
   return changed;
 }
 
-export function replaceFile(path: string, text: string): string[] {
+export function replaceFile(path: string, text: string, confirm: () => void): string[] {
   const temporary = `${path}.tmp-${randomUUID()}`;
   try {
     writePrivateFile(temporary, text);
+    confirm();
     renameSync(temporary, path);
   } catch (error) {
     rmSync(temporary, { force: true });
@@ -48,7 +50,8 @@ export function replaceFile(path: string, text: string): string[] {
   return [dirname(path)];
 }
 
-export function removeFile(path: string): string[] {
+export function removeFile(path: string, confirm: () => void): string[] {
+  confirm();
   try {
     unlinkSync(path);
     return [dirname(path)];

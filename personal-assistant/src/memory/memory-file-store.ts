@@ -10,7 +10,7 @@ import {
 } from "@quillmoor/private-files/private-files";
 import type { AssistantProfile } from "../profile/profile.ts";
 import { type EntryKind, makeFolder, readFolder, removeFile, replaceFile, syncFolders } from "./folders.ts";
-import { jsonText, MAX_FILE_BYTES, type MemoryFiles, parseMetadata } from "./memory-files.ts";
+import { type AtomicOptions, jsonText, MAX_FILE_BYTES, type MemoryFiles, parseMetadata } from "./memory-files.ts";
 import { memoryProjectId, safeId } from "./memory-keys.ts";
 import {
   type JoinedProject,
@@ -35,9 +35,13 @@ import type {
 } from "./memory-rows.ts";
 import { type MemoryScan, scanMemory } from "./memory-scan.ts";
 import { stageRecords } from "./memory-staging.ts";
+import { sleep } from "./sleep.ts";
 
 const MAX_FOLDERS = 512;
 const MAX_FILES = 2048;
+const JUST_NOW_MS = 1000;
+const SAVED_WITHIN_MS = 250;
+const RETRY_MS = 5;
 
 interface MemoryLocations {
   readonly root: string;
@@ -62,6 +66,7 @@ export class MemoryFileStore implements MemoryFiles {
   readonly membershipPath: string;
   readonly root: string;
   readonly staged = new Map<string, string | null>();
+  scanned: ReadonlyMap<string, string | null> = new Map();
   readonly #madeFrom = new Map<string, string | null>();
 
   constructor(profile: AssistantProfile, { readOnly = false } = {}) {
@@ -121,6 +126,23 @@ export class MemoryFileStore implements MemoryFiles {
   }
 
   readBytes(name: string, maxBytes = MAX_FILE_BYTES): Buffer | null {
+    let bytes = this.#readOnce(name, maxBytes);
+    const deadline = performance.now() + SAVED_WITHIN_MS;
+    while (bytes?.length === 0 && this.#isBeingSaved(name) && performance.now() < deadline) {
+      sleep(RETRY_MS);
+      bytes = this.#readOnce(name, maxBytes);
+    }
+    return bytes;
+  }
+
+  /** Many editors empty a file first, and write it a moment later. */
+  #isBeingSaved(name: string): boolean {
+    if (!isDocument(name)) return false;
+    const { found } = this.#find(name);
+    return found !== undefined && Math.abs(Date.now() - found.mtimeMs) < JUST_NOW_MS;
+  }
+
+  #readOnce(name: string, maxBytes: number): Buffer | null {
     const { path, found } = this.#find(name);
     if (found === undefined) return null;
     if (isEmptyFile(found)) return Buffer.alloc(0);
@@ -189,23 +211,27 @@ export class MemoryFileStore implements MemoryFiles {
   discardStaged(): void {
     this.staged.clear();
     this.#madeFrom.clear();
+    this.scanned = new Map();
   }
 
-  atomic(name: string, text: string | null, unsynced?: Set<string>): void {
+  atomic(name: string, text: string | null, { unsynced, confirm = () => {} }: AtomicOptions = {}): void {
     this.#refuseReadOnly();
-    const changed = text === null ? removeFile(this.safe(name)) : this.#write(name, text);
+    const changed = text === null ? removeFile(this.safe(name), confirm) : this.#write(name, text, confirm);
     if (unsynced === undefined) syncFolders(changed);
     else for (const folder of changed) unsynced.add(folder);
   }
 
-  #write(name: string, text: string): string[] {
+  #write(name: string, text: string, confirm: () => void): string[] {
     const { path, found, hasFolder } = this.#find(name);
     const made = hasFolder ? [] : makeFolder(dirname(path));
     // While it was made, somebody may have put a link on the way.
     if (!hasFolder) this.safe(name);
-    // An empty file is whole from the start, and the sync of its folder keeps it.
-    const isCreated = text === "" && found === undefined && createPrivateFile(path);
-    return [...made, ...(isCreated ? [dirname(path)] : replaceFile(path, text))];
+    if (text === "" && found === undefined) {
+      confirm();
+      // An empty file is whole from the start, and the sync of its folder keeps it.
+      if (createPrivateFile(path)) return [...made, dirname(path)];
+    }
+    return [...made, ...replaceFile(path, text, confirm)];
   }
 
   /** Of several processes that write such a file at once, all go by the one that came first. */
@@ -269,7 +295,12 @@ export class MemoryFileStore implements MemoryFiles {
   // Facts
 
   scan(): MemoryScan {
-    return scanMemory(this);
+    const scan = scanMemory(this);
+    const documents = [...scan.images].filter(([path]) => isDocument(path) && !this.staged.has(path));
+    // Of what was staged by now, an earlier scan may know the text on the disk.
+    const earlier = [...this.scanned].filter(([path]) => this.staged.has(path));
+    this.scanned = new Map([...earlier, ...documents]);
+    return scan;
   }
 
   stageRecords(
@@ -289,6 +320,11 @@ export class MemoryFileStore implements MemoryFiles {
       projects: this.botLayout ? null : this.safe("projects"),
     };
   }
+}
+
+/** Whether people edit a file, which they may do at any moment. */
+function isDocument(name: string): boolean {
+  return name.endsWith(".md");
 }
 
 /** Its content is known without opening it, as are most of the files of a memory. */

@@ -187,6 +187,61 @@ test("an edit between journal and replacement stops the write and stays", (conte
   );
 });
 
+/** Calls `edit` when the new text of the profile is about to reach the disk, which takes a moment. */
+function editWhileWriting(context: TestContext, edit: () => void): void {
+  replaceFs(context, "openSync", (open) => (path, ...rest) => {
+    if (String(path).includes("profile.md.tmp-")) edit();
+    return open(path, ...rest);
+  });
+}
+
+test("an edit while the new text is written stops the write and stays", (context) => {
+  const { assistant, runner } = openRunner(context);
+  runner.write(() => facts);
+  const edited = `${assistant.read(PROFILE)}- (2026-03-05) Typed just now\n`;
+  editWhileWriting(context, () => assistant.write(PROFILE, edited));
+  const learn = (rows: readonly MemoryFactRow[]) => [...rows, newFact("cat", "Has a cat")];
+  assert.throws(() => runner.write(learn), { message: "Memory file changed before replacement" });
+  assert.equal(assistant.read(PROFILE), edited);
+  assert.ok(!isPending(assistant));
+});
+
+test("an edit while a write is undone after a crash stays", (context) => {
+  const { assistant, runner } = openRunner(context);
+  runner.write(() => facts);
+  spawnSync(process.execPath, [program, assistant.profile, "before the commit"]);
+  editWhileWriting(context, () => assistant.write(PROFILE, "Mine"));
+  const conflict = { message: `Memory recovery conflicts with external edit: ${PROFILE}` };
+  assert.throws(() => runner.write((rows) => rows), conflict);
+  assert.deepEqual([assistant.read(PROFILE), isPending(assistant)], ["Mine", true]);
+});
+
+/** Empties the profile, as many editors do before they write it, and gives the function that writes it. */
+function beginToSave(context: TestContext, assistant: TestAssistant): () => void {
+  const text = assistant.read(PROFILE);
+  const editor = fs.openSync(join(assistant.profile, PROFILE), "w");
+  context.after(() => fs.closeSync(editor));
+  return () => fs.writeSync(editor, text, 0);
+}
+
+test("a file that an editor has just emptied is read once it is saved", (context) => {
+  const { assistant, runner } = openRunner(context);
+  runner.write(() => facts);
+  context.mock.method(Atomics, "wait", beginToSave(context, assistant));
+  runner.write((rows) => [...rows, newFact("cat", "Has a cat")]);
+  assert.equal(assistant.facts().length, 3);
+});
+
+test("facts that an editor was slow to save aren't taken for deleted", (context) => {
+  const { assistant, runner } = openRunner(context);
+  runner.write(() => facts);
+  const save = beginToSave(context, assistant);
+  fs.utimesSync(join(assistant.profile, PROFILE), 0, 0);
+  const learn = (rows: readonly MemoryFactRow[]) => [...rows, newFact("walk", "Went on", { kind: "log" })];
+  assert.throws(() => runner.write(learn, save), { message: "Memory file changed before replacement" });
+  assertAgreement(assistant, runner);
+});
+
 test("an edit after a crash keeps the journal until somebody decides", (context) => {
   const { assistant, runner } = openRunner(context);
   runner.write(() => facts);

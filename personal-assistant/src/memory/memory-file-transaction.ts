@@ -70,6 +70,8 @@ export class MemoryFileTransaction extends RootLock {
   prepare(): void {
     const changes = this.#stagedChanges();
     if (changes.length === 0) return;
+    // What was read in the middle of somebody's saving looks as if facts had been deleted.
+    for (const [path, text] of this.#store.scanned) if (!this.#isStill(path, text)) throw changedMeanwhile();
     const { agentId, owner, profile, root } = this.#store;
     const journal = { agentId, changes, id: randomUUID(), owner, profile: profile.path, root };
     this.#journal = journal;
@@ -110,16 +112,14 @@ export class MemoryFileTransaction extends RootLock {
 
   /** Gives each file its text from after the write, or from before it. */
   restore({ changes }: MemoryRecoveryJournal, forward: boolean): void {
-    const found = changes.map(({ path, before, after }) => {
+    const corrections = changes.flatMap(({ path, before, after }) => {
       const text = this.#store.read(path, false);
-      if (text !== before && text !== after) throw new Error(`Memory recovery conflicts with external edit: ${path}`);
-      return text;
+      if (text !== before && text !== after) throw editedSince(path);
+      const wanted = forward ? after : before;
+      return text === wanted ? [] : [{ path, before: text, after: wanted }];
     });
-    this.#writeFiles((write) => {
-      for (const [index, { path, before, after }] of changes.entries()) {
-        const wanted = forward ? after : before;
-        if (found[index] !== wanted) write(path, wanted);
-      }
+    this.#writeFiles(corrections, ({ path, before }) => {
+      if (!this.#isStill(path, before)) throw editedSince(path);
     });
   }
 
@@ -178,26 +178,33 @@ export class MemoryFileTransaction extends RootLock {
   }
 
   #replaceFiles(changes: readonly MemoryFileChange[]): void {
-    this.#writeFiles((write) => {
-      for (const { path, before, after } of changes) {
-        if (this.#store.read(path, false) !== before) throw changedMeanwhile();
-        this.#begun += 1;
-        write(path, after);
-      }
+    this.#writeFiles(changes, ({ path, before }) => {
+      if (!this.#isStill(path, before)) throw changedMeanwhile();
+      this.#begun += 1;
     });
   }
 
-  /** Syncs each folder once, however many of its files are written. */
-  #writeFiles(writeAll: (write: (path: string, text: string | null) => void) => void): void {
+  /** Syncs each folder once, however many of its files are written. `confirm` is the last look at each file. */
+  #writeFiles(changes: readonly MemoryFileChange[], confirm: (change: MemoryFileChange) => void): void {
     const unsynced = new Set<string>();
-    writeAll((path, text) => this.#store.atomic(path, text, unsynced));
+    for (const change of changes) {
+      this.#store.atomic(change.path, change.after, { unsynced, confirm: () => confirm(change) });
+    }
     syncFolders(unsynced);
+  }
+
+  #isStill(path: string, text: string | null): boolean {
+    return this.#store.read(path, false) === text;
   }
 
   /** It must be gone for good before its mark is: a journal that a power cut brought back would undo the write. */
   #removeJournal(): void {
     this.#store.atomic(JOURNAL_PATH, null);
   }
+}
+
+function editedSince(path: string): Error {
+  return new Error(`Memory recovery conflicts with external edit: ${path}`);
 }
 
 function changedMeanwhile(): Error {

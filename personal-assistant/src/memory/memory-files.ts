@@ -3,6 +3,13 @@ import type { MemoryScope, ProjectIdentity, ProjectMembership } from "./memory-r
 
 export const MAX_FILE_BYTES = 8_388_608;
 
+export interface AtomicOptions {
+  /** Gets the folders that must still be synced, which is then left to the caller. */
+  readonly unsynced?: Set<string>;
+  /** Called right before the file changes, and leaves it as it is by raising. */
+  readonly confirm?: () => void;
+}
+
 /** The files of one memory, as scans, staging and transactions see them. Names are relative to the root, with "/". */
 export interface MemoryFiles {
   readonly profile: { readonly path: string };
@@ -34,9 +41,12 @@ export interface MemoryFiles {
   /** `madeFrom` is the text that the new one was made from: if the disk holds another by then, nothing is written. */
   stage(name: string, text: string | null, madeFrom?: string | null): void;
   stagedFrom(name: string): string | null | undefined;
+  /** The documents that the last scan read, as the disk held them then. */
+  readonly scanned: ReadonlyMap<string, string | null>;
+  /** Ends a piece of work: what was staged is forgotten, and what was scanned for it. */
   discardStaged(): void;
-  /** Replaces or removes a file. With `unsynced`, the folders that must still be synced are left to the caller. */
-  atomic(name: string, text: string | null, unsynced?: Set<string>): void;
+  /** Replaces or removes a file. */
+  atomic(name: string, text: string | null, options?: AtomicOptions): void;
 
   /** The folder of the facts that an agent keeps for a scope. */
   shard(scope: MemoryScope, projectId?: string | null, agentId?: string): string;

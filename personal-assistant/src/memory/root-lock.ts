@@ -8,6 +8,7 @@ import { createPrivateFile, isFileError, readPrivateFile } from "@quillmoor/priv
 import { isBusy } from "@quillmoor/sqlite-node/errors";
 import { takeExclusiveFile } from "@quillmoor/sqlite-node/exclusive-file";
 import { processStat } from "@quillmoor/sqlite-node/process-stat";
+import { sleep } from "./sleep.ts";
 
 const LOCK = ".write-lock";
 const MAX_WAIT_MS = 250;
@@ -179,10 +180,6 @@ export class RootLock {
 
 function busy(): MemoryRootLocked {
   return new MemoryRootLocked("Memory root is busy", "MEMORY_BUSY");
-}
-
-function sleep(ms: number): void {
-  Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ms);
 }
 
 function takeIfFree(path: string): (() => void) | null {

@@ -54,6 +54,17 @@ test("rows without their key are refused, and no other key takes its place", asy
   assert.deepEqual(readdirSync(directory).sort(), ["elsewhere", DATABASE]);
 });
 
+test("a vault that was restored beside another key stays closed until it has its own", async () => {
+  const directory = await directoryWithSecret();
+  const key = readFileSync(join(directory, KEY));
+  writeFileSync(join(directory, KEY), Buffer.alloc(32, 1));
+  await assert.rejects(ZavirariVadUziruStore.open(directory), UNAVAILABLE);
+  writeFileSync(join(directory, KEY), key);
+  const vault = await ZavirariVadUziruStore.open(directory);
+  assert.deepEqual(vault.readSecret(ANN, "service"), { revision: 1, secret: "secret" });
+  vault.close();
+});
+
 test("a lost database whose log is still there is refused, and nothing takes its place", async () => {
   const directory = newDirectory();
   writeFileSync(join(directory, `${DATABASE}-wal`), "rows that were never moved into the database");

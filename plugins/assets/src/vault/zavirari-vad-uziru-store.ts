@@ -31,7 +31,19 @@ export class ZavirariVadUziruStore extends ZavirariVadUziru {
     const path = join(home, DATABASE_FILE);
     const fresh = isFresh(path);
     assertRecoveryState(path);
-    const cipher = nodeGitVaultCipher(await vaultKey(home, fresh));
+    const vault = ZavirariVadUziruStore.#open(path, await vaultKey(home, fresh));
+    try {
+      // What is sealed with another key would be lost as soon as the right one is back.
+      if (!vault.hasItsKey()) throw new GitVaultError("unavailable", 503);
+      return vault;
+    } catch (error) {
+      vault.close();
+      throw error;
+    }
+  }
+
+  static #open(path: string, key: Uint8Array): ZavirariVadUziruStore {
+    const cipher = nodeGitVaultCipher(key);
     try {
       const { database, outcome } = openManagedDatabase({
         path,

@@ -54,6 +54,17 @@ test("a value that was moved to another row neither opens nor gives way", () => 
   }
 });
 
+test("a vault has its key if any of its values opens, or if there is none", () => {
+  const { vault, connection } = openTestVault();
+  assert.ok(vault.hasItsKey());
+  connection.exec("INSERT INTO employee_git_credentials VALUES ('a', 'damaged', 1, x'00')");
+  assert.ok(!vault.hasItsKey());
+  vault.writeValue(ANN, "name", 0, "value");
+  assert.ok(vault.hasItsKey());
+  connection.exec("UPDATE employee_git_credentials SET credential = NULL");
+  assert.ok(vault.hasItsKey());
+});
+
 test("a value that an earlier version sealed still opens", () => {
   const { vault, connection } = openTestVault(Buffer.alloc(32, 7));
   const sealed = "ef090f106f8f4f977cf33f673f05c85b2fbd11acb6a526fcd2f35725e012179bb0a603c09ed7d8b477";

@@ -26,6 +26,12 @@ interface SealedRow {
   readonly credential: Uint8Array | null;
 }
 
+interface SealedSample {
+  readonly account: string;
+  readonly host: string;
+  readonly credential: Uint8Array;
+}
+
 const EXECUTION_CONTEXT = ["platform", "document-execution-context"] as const;
 const ENVELOPE_LIMIT = 8192;
 
@@ -40,6 +46,7 @@ export class ZavirariVadUziru {
   readonly #find: SqlStatement<SealedRow>;
   readonly #bound: SqlStatement;
   readonly #put: SqlStatement;
+  readonly #samples: SqlStatement<SealedSample>;
 
   constructor(database: SqlDatabase, cipher: GitVaultCipher, release: () => void = () => {}) {
     this.#database = database;
@@ -55,6 +62,15 @@ export class ZavirariVadUziru {
     this.#put = database.prepare(`
       INSERT INTO employee_git_credentials (account, host, revision, credential) VALUES (?, ?, ?, ?)
       ON CONFLICT (account, host) DO UPDATE SET revision = excluded.revision, credential = excluded.credential`);
+    this.#samples = database.prepare(
+      "SELECT account, host, credential FROM employee_git_credentials WHERE credential IS NOT NULL LIMIT 10",
+    );
+  }
+
+  /** Whether the vault was sealed with this key. One value that opens is enough, since others may be damaged. */
+  hasItsKey(): boolean {
+    const samples = this.#samples.all();
+    return samples.length === 0 || samples.some((sample) => this.#opens(sample));
   }
 
   /** Whether any account holds a value under this host. */
@@ -174,6 +190,15 @@ export class ZavirariVadUziru {
       return this.#cipher.seal(this.aad(account, host), clear);
     } finally {
       clear.fill(0);
+    }
+  }
+
+  #opens({ account, host, credential }: SealedSample): boolean {
+    try {
+      this.#decrypt(account, host, credential);
+      return true;
+    } catch {
+      return false;
     }
   }
 

@@ -16,10 +16,17 @@ function newProfile() {
   return { directory, endpoint: join(directory, "desktop.sock") };
 }
 
+interface Launch {
+  directory: string;
+  endpoint: string;
+  env?: NodeJS.ProcessEnv;
+}
+
 /** A process that wants the profile, and what it says line by line. */
-function launch(profile: { directory: string; endpoint: string }, ...argv: string[]) {
+function launch({ directory, endpoint, env = process.env }: Launch, ...argv: string[]) {
   const program = fileURLToPath(new URL("./profile-holder.fixture.ts", import.meta.url));
-  const child = spawn(process.execPath, [program, profile.directory, profile.endpoint, ...argv], {
+  const child = spawn(process.execPath, [program, directory, endpoint, ...argv], {
+    env,
     stdio: ["pipe", "pipe", "inherit"],
   });
   const lines = createInterface({ input: child.stdout })[Symbol.asyncIterator]();
@@ -46,6 +53,24 @@ test("a second launch hands over its arguments and goes, also after a holder tha
   assert.deepEqual(await first.next(), { launched: ["quillmoor://pair?x=ü\n"] });
   await end(first.child);
   assert.equal(existsSync(profile.endpoint), false);
+});
+
+test("the holder goes on at the screen of the last launch that had one", async (t) => {
+  const kept = { ...process.env };
+  t.after(() => Object.assign(process.env, kept));
+  process.env.WAYLAND_DISPLAY = "wayland-0";
+  const profile = newProfile();
+  const heard: unknown[] = [];
+  const release = await takeProfile(profile.directory, profile.endpoint, (argv) => {
+    const { DISPLAY, WAYLAND_DISPLAY, XAUTHORITY } = process.env;
+    heard.push([...argv.slice(2), DISPLAY, WAYLAND_DISPLAY, XAUTHORITY]);
+    return false;
+  });
+  t.after(() => release?.());
+  for (const env of [{ DISPLAY: ":2", XAUTHORITY: "/run/a=b" }, { XAUTHORITY: "/run/c" }]) {
+    assert.deepEqual(await launch({ ...profile, env }, "running").next(), { has: false });
+    assert.deepEqual(heard.pop(), ["running", ":2", undefined, "/run/a=b"]);
+  }
 });
 
 test("a launch while the holder quits waits, and takes over", async () => {

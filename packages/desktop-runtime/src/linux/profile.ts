@@ -12,12 +12,15 @@ const RETRY_MS = 100;
 /** No system passes more to a program. */
 const MAX_ARGUMENTS_BYTES = 4 * 1024 * 1024;
 
+/** By these, programs find the screen that the person sits at, and the session around it. */
+const SCREEN_VARIABLES = ["DISPLAY", "WAYLAND_DISPLAY", "XAUTHORITY", "XDG_RUNTIME_DIR", "DBUS_SESSION_BUS_ADDRESS"];
+
 /** Gives the profile back. The end of the process does the same. */
 export type ReleaseProfile = () => void;
 
 /**
- * Makes the profile this process's own, or hands its arguments to the process that has it and gives null. While that one
- * is quitting, or doesn't answer, it waits for the profile instead.
+ * Makes the profile this process's own, or hands its arguments to the process that has it and gives null: that one goes on
+ * at the screen of this launch. While it is quitting, or doesn't answer, this one waits for the profile instead.
  */
 export async function takeProfile(
   directory: string,
@@ -75,16 +78,37 @@ async function listen(
 
 async function answer(socket: Socket, secondLaunch: (argv: string[]) => Veto): Promise<void> {
   socket.on("error", () => socket.destroy());
-  const argv = parseArguments(await firstLine(socket));
-  if (argv === null) socket.destroy();
-  else socket.end(secondLaunch(argv) ? "quitting\n" : "taken\n");
+  const texts = parseTexts(await firstLine(socket));
+  if (texts === null) {
+    socket.destroy();
+    return;
+  }
+  moveToScreen(texts.filter(isScreenVariable));
+  const argv = texts.filter((text) => !isScreenVariable(text));
+  socket.end(secondLaunch(argv) ? "quitting\n" : "taken\n");
+}
+
+/** Where the newest launch came from, the person sits. The screen before may be gone, and no engine starts there. */
+function moveToScreen(variables: string[]): void {
+  if (!variables.some((variable) => /^(WAYLAND_)?DISPLAY=/.test(variable))) return;
+  for (const name of SCREEN_VARIABLES) delete process.env[name];
+  for (const variable of variables) {
+    const [name = ""] = variable.split("=", 1);
+    process.env[name] = variable.slice(name.length + 1);
+  }
+}
+
+function isScreenVariable(text: string): boolean {
+  return SCREEN_VARIABLES.some((name) => text.startsWith(`${name}=`));
 }
 
 /** True when the process that has the profile took our arguments. */
 async function handOver(endpoint: string, deadline: AbortSignal): Promise<boolean> {
   const socket = createConnection({ path: endpoint, signal: deadline });
   socket.on("error", () => socket.destroy());
-  socket.write(`${JSON.stringify(process.argv.slice(2))}\n`);
+  // All in one list, as it was when there were only arguments: during an update, the other side may be older.
+  const screen = SCREEN_VARIABLES.filter((name) => process.env[name]).map((name) => `${name}=${process.env[name]}`);
+  socket.write(`${JSON.stringify([...process.argv.slice(2), ...screen])}\n`);
   const answer = await firstLine(socket);
   socket.destroy();
   return answer === "taken";
@@ -103,10 +127,10 @@ function firstLine(socket: Socket): Promise<string | null> {
   });
 }
 
-function parseArguments(line: string | null): string[] | null {
+function parseTexts(line: string | null): string[] | null {
   try {
     const value: unknown = JSON.parse(line ?? "");
-    return Array.isArray(value) && value.every((argument) => typeof argument === "string") ? value : null;
+    return Array.isArray(value) && value.every((text) => typeof text === "string") ? value : null;
   } catch {
     return null;
   }

@@ -108,6 +108,14 @@ test("a holder that hangs keeps a launch waiting for no longer than its patience
   );
 });
 
+test("a profile that no waiting makes writable is given up at once", async () => {
+  const directory = join(root, "x".repeat(300));
+  await assert.rejects(
+    takeProfile(directory, join(root, "none.sock"), () => false),
+    { message: `The profile ${directory} can't be opened. Its path is too long.` },
+  );
+});
+
 test("a profile that can't be had fails with the lock's own reason", async () => {
   const directory = join(root, "missing");
   await assert.rejects(

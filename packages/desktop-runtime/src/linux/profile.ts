@@ -15,6 +15,18 @@ const MAX_ARGUMENTS_BYTES = 4 * 1024 * 1024;
 /** By these, programs find the screen that the person sits at, and the session around it. */
 const SCREEN_VARIABLES = ["DISPLAY", "WAYLAND_DISPLAY", "XAUTHORITY", "XDG_RUNTIME_DIR", "DBUS_SESSION_BUS_ADDRESS"];
 
+const NOT_ALLOWED = "You may not write there.";
+
+/** What no waiting mends. */
+const HOPELESS: Readonly<Record<string, string>> = {
+  ENOSPC: "There is no space left on the disk.",
+  EDQUOT: "There is no space left for you on the disk.",
+  EROFS: "The disk is read-only.",
+  EACCES: NOT_ALLOWED,
+  EPERM: NOT_ALLOWED,
+  ENAMETOOLONG: "Its path is too long.",
+};
+
 /** Gives the profile back. The end of the process does the same. */
 export type ReleaseProfile = () => void;
 
@@ -33,9 +45,10 @@ export async function takeProfile(
     const lock = tryLock(directory);
     if (typeof lock === "function") return listen(endpoint, lock, secondLaunch);
     if (await handOver(endpoint, deadline)) return null;
-    if (deadline.aborted) {
-      const { message, cause } = lock;
-      const reason = cause instanceof Error ? `${message}: ${cause.message}` : message;
+    const { message, cause } = lock as { message: string; cause?: NodeJS.ErrnoException };
+    const hopeless = HOPELESS[cause?.code ?? ""];
+    if (hopeless !== undefined || deadline.aborted) {
+      const reason = hopeless ?? (cause === undefined ? message : `${message}: ${cause.message}`);
       throw new Error(`The profile ${directory} can't be opened. ${reason}`, { cause: lock });
     }
     await setTimeout(RETRY_MS);

@@ -1,6 +1,6 @@
 /**
- * How long a page's value is as JSON, at least. Lists that hold one another twice cross the bridge in a few bytes, and
- * forty of them would be written for hours: ask first.
+ * How long a page's value is as JSON, at least. Forty lists that hold one another twice, or one list with a large index
+ * and gaps before it, cross the bridge in a few bytes and would be written for hours, or for half a minute: ask first.
  */
 export function writtenLength(value: unknown, known = new Map<object, number>()): number {
   if (typeof value === "string") return value.length;
@@ -9,8 +9,10 @@ export function writtenLength(value: unknown, known = new Map<object, number>())
   if (length === undefined) {
     // A value inside itself has no end.
     known.set(value, Number.POSITIVE_INFINITY);
-    length = 2;
-    for (const member of Object.values(value)) length += writtenLength(member, known);
+    const members = Object.values(value);
+    const gaps = Array.isArray(value) ? value.length - members.length : 0;
+    length = 2 + gaps * "null".length;
+    for (const member of members) length += writtenLength(member, known);
     known.set(value, length);
   }
   return length;

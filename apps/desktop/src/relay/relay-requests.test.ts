@@ -64,7 +64,11 @@ test("a few lists that would fill the line to the daemon for hours are refused a
   const { sent, invoke } = await openRelay(t);
   let doubled: unknown[] = [];
   for (let level = 0; level < 40; level++) doubled = [doubled, doubled];
-  await assert.rejects(invoke("status", { doubled }), { message: "This request is too long for the daemon" });
+  const gaps: unknown[] = [];
+  gaps[2 ** 24] = 1;
+  for (const payload of [{ doubled }, { gaps }]) {
+    await assert.rejects(invoke("status", payload), { message: "This request is too long for the daemon" });
+  }
   assert.deepEqual(sent, []);
 });
 

@@ -115,6 +115,7 @@ test("a desktop that quits while its daemon starts leaves none behind", async (c
   // The desktop and its engine are there first.
   await until("daemon", () => machine.daemons()[0]);
   assert.equal(await desktop.quit(), 0, desktop.log);
+  assert.doesNotMatch(desktop.log, /^ +at /m);
   await machine.untilQuiet();
 });
 

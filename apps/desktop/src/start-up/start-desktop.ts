@@ -21,7 +21,7 @@ export async function startDesktop(resourcesDirectory: string, args: readonly st
     return desktop.rendererOrigin;
   } catch (error) {
     if (desktop.lifecycle.quitting) {
-      console.error("The start-up was cut off:", error);
+      console.error(`The start-up was cut off: ${(error as Error).message}`);
       return null;
     }
     await showFailedStart(desktop, error);

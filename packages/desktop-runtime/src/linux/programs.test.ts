@@ -45,6 +45,15 @@ test("a folder is picked with zenity, else with kdialog, and a cancelled pick is
   await assert.rejects(pickDirectory("Pick"), /needs a display/);
 });
 
+test("a dialog goes with the desktop", async () => {
+  install("zenity", `exec "${process.execPath}" --eval "setTimeout(() => {}, 5000)"`);
+  const others = process.listeners("exit");
+  const picked = assert.rejects(pickDirectory("Pick"), /The folder dialog has failed/);
+  for (const atExit of process.listeners("exit")) if (!others.includes(atExit)) atExit(0);
+  await picked;
+  assert.deepEqual(process.listeners("exit"), others);
+});
+
 test("an error is always written, and shown where there is a screen", async (t) => {
   const written = t.mock.method(console, "error", () => {});
   writeFileSync(join(directory, "zenity"), "not to be run");

@@ -85,12 +85,17 @@ async function runFirst(programs: [string, ...string[]][]): Promise<Ended | null
 /** Null when the program isn't installed. */
 async function run(program: string, args: string[]): Promise<Ended | null> {
   const child = spawn(program, args, { stdio: ["ignore", "pipe", "pipe"] });
+  // Else a dialog would stay on the screen, and whatever is chosen there be lost.
+  const end = () => child.kill();
+  process.once("exit", end);
   try {
     const [[code], output, errors] = await Promise.all([once(child, "close"), text(child.stdout), text(child.stderr)]);
     return { code, output, errors };
   } catch (error) {
     if (isMissing(error)) return null;
     throw error;
+  } finally {
+    process.off("exit", end);
   }
 }
 

@@ -106,10 +106,12 @@ test("without a portal, systemd keeps the system awake for as long as this proce
   power.stopBlocker(id);
   await log("--what=idle cat\nended\n");
 
-  const warned = new Promise((resolve) => t.mock.method(console, "warn", resolve));
+  const warn = t.mock.method(console, "warn", () => {});
   process.env.PATH = directory;
   rmSync(program);
-  const failing = power.startBlocker();
-  await warned;
-  assert.equal(power.isBlocking(failing), false);
+  for (let attempt = 1; attempt <= 2; attempt++) {
+    const refused = power.startBlocker();
+    while (power.isBlocking(refused)) await new Promise(setImmediate);
+  }
+  assert.equal(warn.mock.callCount(), 1);
 });

@@ -20,6 +20,8 @@ export class LinuxPower extends Emitter<PowerEvents> implements Power {
   readonly #blockers = new Map<number, Promise<() => void>>();
   readonly #timer: NodeJS.Timeout;
   #lastBlocker = 0;
+  /** Whoever wants the system awake tries again and again. */
+  #hasWarned = false;
   #battery = false;
   #lead: number;
 
@@ -49,7 +51,9 @@ export class LinuxPower extends Emitter<PowerEvents> implements Power {
     const id = ++this.#lastBlocker;
     const lost = (error: Error) => {
       // One that was stopped ends too.
-      if (this.#blockers.delete(id)) console.warn(`[quillmoor power] The system may fall asleep: ${error.message}`);
+      if (!this.#blockers.delete(id) || this.#hasWarned) return;
+      this.#hasWarned = true;
+      console.warn(`[quillmoor power] The system may fall asleep: ${error.message}`);
     };
     const blocker = block(lost);
     this.#blockers.set(id, blocker);

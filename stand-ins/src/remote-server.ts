@@ -17,6 +17,8 @@ export class RemoteServer {
   refusal: 401 | 403 | null = null;
   /** Sets another cookie with each answer of the execution interface. */
   renewsCookies = false;
+  /** Signs in whoever comes, without a page that asks, as where the network knows the person. */
+  asksNobody = false;
   /** Every request that came in, by method and path. */
   readonly requests: string[] = [];
   readonly #server = createServer((request, response) => this.#answer(request, response));
@@ -50,7 +52,7 @@ export class RemoteServer {
     this.requests.push(`${method} ${url}`);
     if (this.silent) return;
     if (url === "/appserver") this.#probe(request, response);
-    else if (url === SIGN_IN && method === "POST") this.#signIn(response);
+    else if (url === SIGN_IN && (method === "POST" || this.asksNobody)) this.#signIn(response);
     else if (url === SIGN_IN) page(response, "Sign in", `<form method="post"><button>Sign in</button></form>`);
     else if (url === "/") page(response, "Remote workbench", "<h1>Remote workbench</h1>");
     else response.writeHead(404).end();

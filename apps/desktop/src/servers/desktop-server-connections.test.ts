@@ -45,6 +45,25 @@ test("the sign-in window goes to secure addresses and its own server alone", asy
   assert.equal(await prepared, null);
 });
 
+test("a sign-in goes on when a link is pressed twice, before all of the first page is there", async (context) => {
+  const { runtime, server, prepare, signIn } = await openRemoteServer(context);
+  const prepared = prepare("sign-in");
+  while (runtime.windows.length < 2) await new Promise(setImmediate);
+  const { page } = runtime.windows[1]!;
+  assert.equal(page.loading, true);
+  for (const _ of ["first", "second"]) page.openWindow("https://accounts.example/choose");
+  await signIn();
+  assert.equal((await prepared)?.origin, server.origin);
+});
+
+test("a server without a sign-in page lets the person in at once, or the sign-in fails", async (context) => {
+  const { server, prepare } = await openRemoteServer(context);
+  server.asksNobody = true;
+  assert.equal((await prepare("known"))?.origin, server.origin);
+  server.refusal = 401;
+  await assert.rejects(prepare("unknown"), { message: "Server sign-in could not load" });
+});
+
 test("a server that sets a cookie with each answer isn't asked again and again", async (context) => {
   const { server, prepare, signInWindow } = await openRemoteServer(context);
   server.renewsCookies = true;

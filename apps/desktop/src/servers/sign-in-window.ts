@@ -37,9 +37,20 @@ export async function signInToServer(runtime: DesktopRuntime, signIn: SignIn): P
     partition,
   });
   const { page } = window;
-  const load = (url: string, failure: Error) =>
-    // A page that the person has closed doesn't load either.
-    page.load(url).catch(() => reject(page.destroyed ? new ServerSignInCancelled() : failure));
+  /** What the window was last sent to, until it is there. */
+  let loading: string | null = null;
+  const load = async (url: string, failure: Error): Promise<void> => {
+    // A link that is pressed twice leads there once.
+    if (url === loading) return;
+    loading = url;
+    try {
+      await page.load(url);
+    } catch {
+      // One that another has overtaken hasn't failed. A page that the person has closed doesn't load either.
+      if (url === loading) reject(page.destroyed ? new ServerSignInCancelled() : failure);
+    }
+    if (url === loading) loading = null;
+  };
   const mayLoad = (address: string): boolean => {
     const url = URL.parse(address);
     if (url?.origin !== origin) return url?.protocol === "https:";
@@ -56,7 +67,13 @@ export async function signInToServer(runtime: DesktopRuntime, signIn: SignIn): P
   page.on("newWindow", ({ url }) => {
     if (mayLoad(url)) void load(url, new ServerSignInCancelled());
   });
-  void load(`${origin}/__quillmoor_auth/`, new Error("Server sign-in could not load"));
+  const notLoaded = new Error("Server sign-in could not load");
+  void load(`${origin}/__quillmoor_auth/`, notLoaded).then(async () => {
+    if (page.url() !== "about:blank") return;
+    // The server has led straight to where this window doesn't go: it knows the person, or there is nothing to see.
+    await checks.check();
+    reject(notLoaded);
+  });
   try {
     return await signedIn;
   } finally {
@@ -71,7 +88,7 @@ class ServerChecks {
   readonly #succeed: (connection: DesktopServerConnection) => void;
   readonly #offCookies: () => void;
   #cookieTimer: NodeJS.Timeout | undefined;
-  #asking = false;
+  #asking: Promise<void> | undefined;
   #askAgain = false;
   #ended = false;
   /** When the server was asked last, and with which cookies. */
@@ -82,15 +99,25 @@ class ServerChecks {
     this.#signIn = signIn;
     this.#succeed = succeed;
     this.#offCookies = signIn.partition.onCookieChange(() => {
-      const wait = this.#askedAt + COOKIE_CHECK_MS - performance.now();
+      const wait = Math.max(0, this.#askedAt + COOKIE_CHECK_MS - performance.now());
       this.#cookieTimer ??= setTimeout(() => void this.#checkCookies(), wait);
     });
   }
 
-  async check(): Promise<void> {
+  /** Done when the server has answered a question that came after this call. */
+  check(): Promise<void> {
     this.#askAgain = true;
-    if (this.#asking) return;
-    this.#asking = true;
+    this.#asking ??= this.#ask();
+    return this.#asking;
+  }
+
+  end(): void {
+    this.#ended = true;
+    this.#offCookies();
+    clearTimeout(this.#cookieTimer);
+  }
+
+  async #ask(): Promise<void> {
     while (this.#askAgain && !this.#ended) {
       this.#askAgain = false;
       this.#askedAt = performance.now();
@@ -101,13 +128,7 @@ class ServerChecks {
         // The person is still signing in.
       }
     }
-    this.#asking = false;
-  }
-
-  end(): void {
-    this.#ended = true;
-    this.#offCookies();
-    clearTimeout(this.#cookieTimer);
+    this.#asking = undefined;
   }
 
   async #checkCookies(): Promise<void> {

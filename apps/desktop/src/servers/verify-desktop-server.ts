@@ -2,6 +2,7 @@ import { remoteServerOrigin } from "@quillmoor/app-host-protocol/remote-server";
 import type { Partition } from "@quillmoor/desktop-runtime/contract/partition";
 import { isRecord } from "@quillmoor/encoding/value-rules";
 import { appserverUrl } from "./server-partition.ts";
+import { trustSystemCertificates } from "./system-certificates.ts";
 
 const PROBE_MS = 10_000;
 
@@ -22,6 +23,7 @@ export async function verifyDesktopServer(
   cancelled?: AbortSignal,
 ): Promise<string> {
   const origin = remoteServerOrigin(address);
+  trustSystemCertificates();
   const limit = AbortSignal.timeout(PROBE_MS);
   const signal = cancelled ? AbortSignal.any([cancelled, limit]) : limit;
   const response = await partition.fetch(appserverUrl(origin), {

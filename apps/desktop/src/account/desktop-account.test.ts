@@ -75,6 +75,7 @@ test("a lost attachment is made anew with new cookies, until nobody needs one", 
     assert.equal(desktop.accountAttachment, null);
   };
   await lose();
+  assert.equal(await readHumanSession(desktop), undefined);
   context.mock.timers.tick(249);
   await new Promise(setImmediate);
   assert.equal(attached.all.length, 1);

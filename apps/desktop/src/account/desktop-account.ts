@@ -30,9 +30,13 @@ export async function attachDesktopAccount(desktop: DesktopState, origin: string
   });
 }
 
-/** The session of the person at the workbench page, for the daemon. */
-export async function readHumanSession({ runtime, rendererOrigin }: DesktopState): Promise<string | undefined> {
-  if (rendererOrigin === null) return undefined;
+/**
+ * The session of the person at the workbench page, for the daemon. None without an attachment: the cookie of the last one
+ * stays, and a page that came back with it would find nobody signed in.
+ */
+export async function readHumanSession(desktop: DesktopState): Promise<string | undefined> {
+  const { runtime, rendererOrigin, accountAttachment } = desktop;
+  if (rendererOrigin === null || accountAttachment === null) return undefined;
   const cookies = await runtime.partition().cookies(rendererOrigin);
   const sessions = cookies.filter(({ name }) => name === HUMAN_COOKIE);
   return sessions.length === 1 ? sessions[0]?.value : undefined;

@@ -93,6 +93,20 @@ test("older files come in once, exactly as they were, and can't be used by their
   assert.deepEqual(contentsOfOlderFiles(directory), older);
 });
 
+test("more drafts than one text can hold come in as well", (t) => {
+  const directory = temporaryDirectory(t);
+  const drafts = openUiPreferencesDatabase(join(directory, "quillmoor-ui.sqlite")).database;
+  // A control character takes six in JSON.
+  drafts.exec(`
+    WITH RECURSIVE numbers(n) AS (SELECT 1 UNION ALL SELECT n + 1 FROM numbers WHERE n < 90)
+    INSERT INTO ui_preferences SELECT n, replace(hex(zeroblob(1000000)), '00', char(1)), 1, 1 FROM numbers`);
+  drafts.close();
+  const { database } = openDesktopClientStorage(directory);
+  const { length } = database.prepare("SELECT sum(length(value_json)) AS length FROM ui_preferences").get()!;
+  database.close();
+  assert.equal(length, 90_000_000);
+});
+
 for (const [why, change, file, kind, message] of [
   [
     "the database holds rows of its own",

@@ -1,7 +1,8 @@
 /// <reference lib="es2026.json" />
+import { createHash } from "node:crypto";
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import type { DatabaseSync } from "node:sqlite";
+import type { DatabaseSync, SQLOutputValue } from "node:sqlite";
 import { DESKTOP_STORES } from "@quillmoor/document-storage/desktop-stores";
 import {
   openClientResourcesDatabase,
@@ -9,7 +10,6 @@ import {
   openDocumentDatabase,
   openUiPreferencesDatabase,
 } from "@quillmoor/document-storage/older-desktop-stores";
-import { sha256Hex } from "@quillmoor/encoding/digests";
 import { SqliteLifecycleError } from "@quillmoor/sqlite-node/errors";
 import { type ManagedDatabase, openManagedDatabase } from "@quillmoor/sqlite-node/open";
 import { retireManagedDatabase } from "@quillmoor/sqlite-node/retirement";
@@ -106,15 +106,14 @@ function openUnlessRetired(path: string, { file, open }: LegacySource, target: D
   }
 }
 
+/** Never holds more than a row: people have kept more drafts than a text, or the memory, can take. */
 function copyRows(older: DatabaseSync, source: LegacySource, target: DatabaseSync): void {
   const { file, table, columns } = source;
   const select = older.prepare(`SELECT ${columns.join(", ")} FROM ${table} ORDER BY ${columns[0]}`);
   select.setReadBigInts(true);
-  const rows = select.all();
-  const digest = digestOf(rows);
   const imported = importedDigest(target, file);
-  if (imported === digest) return;
   if (imported !== null) {
+    if (digestOf(select.iterate()) === imported) return;
     const message = `${file} changed after it was imported; both files are kept for manual recovery`;
     throw new SqliteLifecycleError("history-mismatch", message);
   }
@@ -125,10 +124,14 @@ function copyRows(older: DatabaseSync, source: LegacySource, target: DatabaseSyn
   const insert = target.prepare(
     `INSERT INTO ${table} (${columns.join(", ")}) VALUES (${columns.map(() => "?").join(", ")})`,
   );
-  for (const row of rows) insert.run(...columns.map((column) => row[column]!));
+  let count = 0;
+  const digest = digestOf(select.iterate(), (row) => {
+    insert.run(...columns.map((column) => row[column]!));
+    count += 1;
+  });
   target
     .prepare("INSERT INTO desktop_client_imports (source, row_count, digest, imported_at) VALUES (?, ?, ?, ?)")
-    .run(file, rows.length, digest, Date.now());
+    .run(file, count, digest, Date.now());
 }
 
 /** Null for a file that was never imported. */
@@ -137,9 +140,19 @@ function importedDigest(target: DatabaseSync, file: string): string | null {
   return receipt ? (receipt.digest as string) : null;
 }
 
-function digestOf(rows: readonly object[]): string {
+type Row = Record<string, SQLOutputValue>;
+
+/** The digest of the rows as one JSON list. Each is handed on as it comes by. */
+function digestOf(rows: Iterable<Row>, take: (row: Row) => void = () => {}): string {
   const exact = (_name: string, value: unknown) => (typeof value === "bigint" ? JSON.rawJSON(String(value)) : value);
-  return sha256Hex(JSON.stringify(rows, exact));
+  const hash = createHash("sha256").update("[");
+  let separator = "";
+  for (const row of rows) {
+    hash.update(separator + JSON.stringify(row, exact));
+    separator = ",";
+    take(row);
+  }
+  return hash.update("]").digest("hex");
 }
 
 /** The failures of the store kernel name no file, and these end the start: whoever looks for the reason needs it. */

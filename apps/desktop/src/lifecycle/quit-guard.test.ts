@@ -59,6 +59,18 @@ test("a ticked answer is remembered, a dismissed one isn't", async (t) => {
   assert.equal(await evaluateDesktopQuit(desktop, "app"), "hide");
 });
 
+test("a choice that can't be saved holds all the same", async (t) => {
+  const { desktop, runtime } = await openRunning(t, { relay: true });
+  const log = t.mock.method(console, "error", () => {}).mock;
+  t.mock.method(desktop.productStorage!, "write", () => {
+    throw new Error("Private storage is unavailable");
+  });
+  const decided = evaluateDesktopQuit(desktop, "app");
+  (await runtime.questions.next()).press("Quit Completely", true);
+  assert.equal(await decided, "quit");
+  assert.equal(log.callCount(), 1);
+});
+
 test("the question stands alone when the window is hidden, in the language of the desktop", async (t) => {
   const { desktop, runtime } = await openRunning(t, { tasks: 1 });
   await desktop.locale.update({ localeOverride: "zh-CN" });

@@ -52,8 +52,17 @@ async function askWhatToDo(desktop: DesktopState, relay: boolean, tasks: number)
   });
   const decision = (["hide", "quit"] as const)[response];
   if (!decision) return "cancel";
-  if (checkboxChecked) desktop.productStorage!.write(BEHAVIOR_KEY, decision);
+  if (checkboxChecked) remember(desktop, decision);
   return decision;
+}
+
+/** A choice that can't be kept is asked for again next time. It holds for now all the same. */
+function remember({ productStorage }: DesktopState, decision: QuitDecision): void {
+  try {
+    productStorage!.write(BEHAVIOR_KEY, decision);
+  } catch (error) {
+    console.error("[quillmoor quit] The choice couldn't be saved:", error);
+  }
 }
 
 function ask({ runtime, mainWindow }: DesktopState, question: Question) {

@@ -12,6 +12,7 @@ type SpeechHelperCommand = ({ type: "start" } & SpeechOptions) | { type: "stop" 
 
 const STOP_TIMEOUT_MS = 12_000;
 const CANCEL_GRACE_MS = 1500;
+const LAST_WORDS_MS = 500;
 const MAX_UNREAD_BYTES = 1 << 20;
 
 const BROKEN: SpeechEvent = { type: "error", code: "unknown", message: "原生语音组件意外退出，请重试" };
@@ -35,6 +36,13 @@ export class SpeechCapture {
     this.#helper.on("close", () => {
       this.#report(BROKEN);
       resolve();
+    });
+    // What the helper has started may hold its outputs for long. The microphone is free without that.
+    this.#helper.on("exit", () => {
+      setTimeout(() => {
+        this.#helper.stdout.destroy();
+        this.#helper.stderr.destroy();
+      }, LAST_WORDS_MS).unref();
     });
     this.#helper.on("error", () => {}); // One that can't be started closes as well.
     this.#helper.stdin.on("error", () => this.#breakOff());

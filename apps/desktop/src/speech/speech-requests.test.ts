@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { mkdtempSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { after, type TestContext, test } from "node:test";
 import { fileURLToPath } from "node:url";
@@ -104,6 +104,16 @@ test("a helper that doesn't finish is ended after 12 s, and killed soon after", 
   t.mock.timers.tick(1500);
   await ask("cancel", "1");
   await ask("start", "2", {});
+});
+
+test("the microphone is free once the helper is gone, also when something that it started isn't", async (t) => {
+  const [program, started] = [join(directory, "starter"), join(directory, "started")];
+  writeFileSync(program, `#!/bin/sh\nsleep 3600 &\necho $! >"${started}"\nexec "${helper}"\n`, { mode: 0o700 });
+  t.after(() => process.kill(Number(readFileSync(started, "utf8"))));
+  const { heard, ask } = await openSpeech(t, { program });
+  await ask("start", "1", {});
+  await heard.next();
+  await ask("cancel", "1");
 });
 
 test("a page that goes away hears nothing more, and takes its capture with it", async (t) => {

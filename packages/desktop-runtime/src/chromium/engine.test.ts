@@ -1,7 +1,6 @@
 import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { after, before, test } from "node:test";
 import { setTimeout as delay } from "node:timers/promises";
@@ -10,7 +9,7 @@ import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-direct
 import { openDesktopRuntime } from "../open.ts";
 import { type PageServer, servePages } from "../testing/serve-pages.ts";
 import type { EnginePartition } from "./partition.ts";
-import { realRuntime } from "./real-runtime.fixture.ts";
+import { enginesIn, realRuntime } from "./real-runtime.fixture.ts";
 
 const real = realRuntime();
 let site: PageServer;
@@ -21,21 +20,6 @@ before(async () => {
   });
 });
 after(() => site.close());
-
-/** The processes that keep their data in this directory. */
-function enginesIn(directory: string): number[] {
-  return readdirSync("/proc")
-    .map(Number)
-    .filter((pid) => pid > 0 && commandLine(pid).includes(`--user-data-dir=${directory}`));
-}
-
-function commandLine(pid: number): string {
-  try {
-    return readFileSync(`/proc/${pid}/cmdline`, "utf8");
-  } catch {
-    return "";
-  }
-}
 
 test("a desktop that is killed leaves no engine, and the next one finds its cookies", async (t) => {
   const profile = temporaryDirectory(t);

@@ -4,11 +4,12 @@ import { isDeepStrictEqual } from "node:util";
 import type { Protocol } from "devtools-protocol";
 import type { Page } from "../contract/page.ts";
 import { type PageServer, servePages } from "../testing/serve-pages.ts";
-import { arrival, becomes, click, colourAt, press, realRuntime, run } from "./real-runtime.fixture.ts";
+import { arrival, becomes, click, colourAt, enginesIn, press, realRuntime, run } from "./real-runtime.fixture.ts";
 
 // As the pictures have them, which lose a little on their way.
 const RED = [254, 0, 0];
 const BLUE = [0, 0, 254];
+const WHITE = [255, 255, 255];
 
 const real = realRuntime();
 let site: PageServer;
@@ -148,6 +149,36 @@ test("a guest stays when its element moves, and an element that comes back shows
   const another = new Promise<Page>((resolve) => page.on("guestAttached", resolve));
   await run(page, "document.body.append(element); 0");
   await arrival(await another, site.url("/form"));
+});
+
+test("an element whose guest has lost its engine is empty, and the next address brings another guest", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const seen = async (colour: number[]) => {
+    while (!isDeepStrictEqual(await colourAt(page, 150, 200), colour));
+  };
+  const guest = await show(page, site.url("/red"), { tab: "killed" });
+  await seen(RED);
+  for (const engine of enginesIn(guest.partition.storagePath!)) process.kill(engine, "SIGKILL");
+  await seen(WHITE);
+  await run(page, `document.querySelector("quillmoor-guest").dispatchEvent(new Event("guest-reload"))`);
+  await seen(RED);
+  for (const engine of enginesIn(guest.partition.storagePath!)) process.kill(engine, "SIGKILL");
+  await seen(WHITE);
+
+  const path = process.env.PATH;
+  const hasNoEngine = new Promise<void>((resolve) => {
+    const off = page.on("guestAttached", (next) => {
+      off();
+      next.on("destroyed", resolve);
+    });
+  });
+  const load = `document.querySelector("quillmoor-guest").setAttribute("src", "${site.url("/blue")}")`;
+  process.env.PATH = "";
+  await run(page, load);
+  await hasNoEngine;
+  process.env.PATH = path;
+  await run(page, load);
+  await seen(BLUE);
 });
 
 test("guests are drawn side by side, and one that nobody sees draws nothing until an agent needs it", async (t) => {

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, before } from "node:test";
@@ -118,4 +118,19 @@ export async function colourAt(page: Page, x: number, y: number): Promise<number
   const packed = png.subarray(start + 4, start + 4 + png.readUInt32BE(start - 4));
   const pixels = inflateSync(packed, { finishFlush: constants.Z_SYNC_FLUSH });
   return [...pixels.subarray(1, 4)];
+}
+
+/** The processes that keep their data in this directory. */
+export function enginesIn(directory: string): number[] {
+  return readdirSync("/proc")
+    .map(Number)
+    .filter((pid) => pid > 0 && commandLine(pid).includes(`--user-data-dir=${directory}`));
+}
+
+function commandLine(pid: number): string {
+  try {
+    return readFileSync(`/proc/${pid}/cmdline`, "utf8");
+  } catch {
+    return "";
+  }
 }

@@ -59,6 +59,7 @@ export function showGuests(): void {
     const [id, picture] = firstWord(rest);
     void byId.get(id)?.draw(picture);
   });
+  onDesktop("guest-lost", (id) => byId.get(id)?.clear());
 }
 
 class GuestView {
@@ -108,6 +109,13 @@ class GuestView {
     if (this.#canvas.width !== width) this.#canvas.width = width;
     if (this.#canvas.height !== height) this.#canvas.height = height;
     this.#canvas.getContext("2d", { alpha: false })?.drawImage(image, 0, 0);
+    this.#canvas.style.visibility = "";
+  }
+
+  /** The page is gone: its last picture would look as if it were there. */
+  clear(): void {
+    this.#shownPicture = ++this.#lastPicture;
+    this.#canvas.style.visibility = "hidden";
   }
 
   end(): void {

@@ -6,7 +6,7 @@ import { pipeline } from "node:stream/promises";
 import type { ReleasePlatformArtifact } from "@quillmoor/app-host-protocol/release-channel";
 import { DesktopUpdateError, type StagedDesktopUpdate } from "./desktop-update-state.ts";
 
-/** What a download leaves on the disk for everybody who writes there meanwhile. */
+/** What an update leaves on the disk for everybody who writes there meanwhile. */
 const SPARE_BYTES = 64 * 1024 * 1024;
 
 interface FileDigest {
@@ -52,7 +52,7 @@ export async function downloadArtifact(
   signal: AbortSignal,
   progress: (bytes: number) => void,
 ): Promise<FileDigest> {
-  await requireSpace(dirname(path), artifact.size + SPARE_BYTES);
+  await requireSpace(dirname(path), artifact.size);
   const response = await fetch(artifact.url, { signal });
   if (!response.ok || !response.body) {
     await response.body?.cancel();
@@ -78,9 +78,10 @@ export async function downloadArtifact(
   return { sha256: hash.digest("hex"), size };
 }
 
-async function requireSpace(directory: string, bytes: number): Promise<void> {
+/** Fails unless so much fits on the disk, and something is left. */
+export async function requireSpace(directory: string, bytes: number): Promise<void> {
   const { blocks, bavail, bsize } = await statfs(directory);
   // A file system without any blocks is one that doesn't tell.
-  if (blocks === 0 || bavail * bsize >= bytes) return;
-  throw new DesktopUpdateError("download-failed", "There is not enough space on the disk for the update");
+  if (blocks === 0 || bavail * bsize >= bytes + SPARE_BYTES) return;
+  throw new Error("There is not enough space on the disk for the update");
 }

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { once } from "node:events";
-import { mkdtempSync, readFileSync, rmSync, statSync, watch, writeFileSync } from "node:fs";
+import { mkdtempSync, readdirSync, readFileSync, rmSync, statSync, watch, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { type TestContext, test } from "node:test";
@@ -10,8 +10,8 @@ import { ReleaseFeed } from "@quillmoor/stand-ins/release-feed";
 import { TestMachine, until } from "../testing/test-machine.ts";
 import type { DesktopUpdateState } from "./desktop-update-state.ts";
 
-/** A machine whose desktop takes itself for an AppImage, and a feed that offers the next one. */
-async function openMachine(context: TestContext) {
+/** A machine whose desktop takes itself for an AppImage, and a feed that offers the next one, which may be broken. */
+async function openMachine(context: TestContext, { broken = false } = {}) {
   const feed = await ReleaseFeed.start();
   const directory = mkdtempSync(join(tmpdir(), "qm-app-"));
   context.after(async () => {
@@ -30,6 +30,7 @@ async function openMachine(context: TestContext) {
   const program = join(machine.profile, "../desktop.mjs");
   // Large enough to take a while to be copied.
   const next = `#!/bin/sh
+${broken ? "exit 3" : ""}
 QUILLMOOR_SIMULATE_APP_VERSION=1.2.0 exec "${process.execPath}" "${program}" "$@"
 ${"#".repeat(20 << 20)}`;
   feed.publish("stable", "1.2.0", next);
@@ -66,20 +67,21 @@ test("a desktop renews itself, and the new one goes on in its profile", async (c
   assert.equal(await desktop.ended, 0, desktop.log);
   assert.ok(readFileSync(appImage, "utf8") === next);
   assert.equal(statSync(appImage).mode & 0o777, 0o755);
+  assert.deepEqual(readdirSync(dirname(appImage)), ["Quillmoor.AppImage"]);
 
   const { currentVersion, lastInstallFailedVersion } = await (await openNextPage())("cancel-download");
   assert.deepEqual([currentVersion, lastInstallFailedVersion], ["1.2.0", null]);
 });
 
 test("a desktop that can't be replaced ends, and the next start says which version failed", async (context) => {
-  const { machine, appImage, start } = await openMachine(context);
+  const { machine, appImage, start } = await openMachine(context, { broken: true });
   const { desktop, invoke } = await start();
   await invoke("check");
   await invoke("download");
-  rmSync(dirname(appImage), { recursive: true });
   invoke("install").catch(() => {});
   assert.equal(await desktop.ended, 1);
   assert.match(desktop.log, /Quillmoor failed to update/);
+  assert.equal(readFileSync(appImage, "utf8"), "The old program");
   await machine.untilEnginesEnd();
   const { phase, lastInstallFailedVersion } = await (await start()).invoke("cancel-download");
   assert.deepEqual([phase, lastInstallFailedVersion], ["ready", "1.2.0"]);

@@ -15,8 +15,11 @@ import { resolveDesktopDirectoryPlan } from "../profile/directory-plan.ts";
 import type { StagedDesktopUpdate } from "./desktop-update-state.ts";
 import { applyStagedInstall, openExternalUrl } from "./update-installers.ts";
 
-/** A desktop with a staged program that says into the pipe `started` what it was started with. */
-function openDesktop(context: TestContext, platform: "linux" | "darwin" | "win32") {
+/**
+ * A desktop with a staged program that says into the pipe `started` what it was started with.
+ * @param whileStopping what happens when the desktop has begun to stop
+ */
+function openDesktop(context: TestContext, platform: "linux" | "darwin" | "win32", whileStopping = () => {}) {
   const directory = temporaryDirectory(context);
   const started = join(directory, "started");
   execFileSync("mkfifo", [started]);
@@ -48,7 +51,10 @@ function openDesktop(context: TestContext, platform: "linux" | "darwin" | "win32
     hideDock() {},
     dockMode: () => "keep",
     confirmQuit: async () => "quit",
-    stopRuntime: async () => void ended.push("runtime"),
+    async stopRuntime() {
+      ended.push("runtime");
+      whileStopping();
+    },
     destroyTray: () => void ended.push("tray"),
     reportError() {},
     exit() {},
@@ -93,17 +99,29 @@ test("the file of another AppImage is never touched, and the desktop goes on", a
   assert.deepEqual(ended, []);
 });
 
+test("an update that can't be copied leaves the desktop running, and nothing beside the AppImage", async (t) => {
+  const { desktop, directory, staged, ended } = openDesktop(t, "linux");
+  const appImage = join(directory, "apps/Quillmoor.AppImage");
+  mkdirSync(dirname(appImage));
+  runFromAppImage(t, appImage);
+  writeFileSync(staged.filePath, "Another program");
+  await assert.rejects(applyStagedInstall(desktop, staged), /missing or modified/);
+  assert.deepEqual([ended, readdirSync(dirname(appImage))], [[], ["Quillmoor.AppImage"]]);
+});
+
 test("a desktop that has stopped and can't be replaced says so and ends", async (t) => {
-  const { desktop, runtime, directory, staged, ended } = openDesktop(t, "linux");
-  runFromAppImage(t, join(directory, "Quillmoor.AppImage"));
-  rmSync(staged.filePath);
+  const { desktop, runtime, directory, staged, ended } = openDesktop(t, "linux", () => {
+    rmSync(appImage);
+    mkdirSync(appImage);
+  });
+  const appImage = join(directory, "Quillmoor.AppImage");
+  runFromAppImage(t, appImage);
   const log = t.mock.method(console, "error", () => {}).mock;
   await applyStagedInstall(desktop, staged);
   assert.deepEqual(ended, ["runtime", "tray", 1]);
   assert.equal(runtime.errors[0]?.title, "Quillmoor failed to update");
-  assert.match(runtime.errors[0]?.text ?? "", /ENOENT/);
+  assert.match(runtime.errors[0]?.text ?? "", /EISDIR/);
   assert.equal(log.callCount(), 1);
-  assert.equal(readFileSync(join(directory, "Quillmoor.AppImage"), "utf8"), "Old program");
 });
 
 test("the message of a failed update keeps no new launch waiting", async (t) => {
@@ -121,19 +139,14 @@ test("the message of a failed update keeps no new launch waiting", async (t) => 
   assert.deepEqual(ended, ["runtime", "tray", 1]);
 });
 
-for (const platform of ["linux", "win32"] as const) {
-  test(`a staged file that was changed at the last moment is not installed on ${platform}`, async (t) => {
-    t.mock.method(console, "error", () => {});
-    const { desktop, runtime, directory, staged, ended } = openDesktop(t, platform);
-    const appImage = join(directory, "Quillmoor.AppImage");
-    runFromAppImage(t, appImage);
-    writeFileSync(staged.filePath, "Another program");
-    await applyStagedInstall(desktop, staged);
-    assert.match(runtime.errors[0]?.text ?? "", /missing or modified/);
-    assert.deepEqual([ended.at(-1), runtime.openedFiles], [1, []]);
-    assert.equal(readFileSync(appImage, "utf8"), "Old program");
-  });
-}
+test("a setup program that was changed at the last moment is not opened", async (t) => {
+  t.mock.method(console, "error", () => {});
+  const { desktop, runtime, staged, ended } = openDesktop(t, "win32");
+  writeFileSync(staged.filePath, "Another program");
+  await applyStagedInstall(desktop, staged);
+  assert.match(runtime.errors[0]?.text ?? "", /missing or modified/);
+  assert.deepEqual([ended.at(-1), runtime.openedFiles], [1, []]);
+});
 
 test("an AppImage that doesn't start gives the old one its place back", async (t) => {
   t.mock.method(console, "error", () => {});

@@ -2,10 +2,10 @@ import type { ChildProcess } from "node:child_process";
 import { type ReleaseAddressRule, releaseUrl } from "@quillmoor/app-host-protocol/release-channel";
 import { startDetached } from "@quillmoor/daemon-ipc/start-detached";
 import type { DesktopState } from "../desktop-state.ts";
+import { AppImageReplacement } from "./app-image-replacement.ts";
 import type { StagedDesktopUpdate } from "./desktop-update-state.ts";
 import { stageMacSquirrelLoopbackUpdate } from "./mac-update-feed.ts";
 import { verifyStagedFile } from "./release-file.ts";
-import { replaceAppImage } from "./replace-app-image.ts";
 import { runningAppImage } from "./running-app-image.ts";
 
 /** How long the next version may take to ask for the profile. */
@@ -21,28 +21,37 @@ export async function applyStagedInstall(
 ): Promise<"installed" | "cancelled"> {
   const { mac } = desktop.runtime;
   if (mac) {
-    const quitAndInstall = () => {
-      desktop.allowNativeQuitForUpdate = true;
-      // The call itself never fails.
-      mac.updater.on("error", (error) => endAfterFailure(desktop, error));
-      mac.updater.quitAndInstall();
-    };
-    return stopAndHandOver(desktop, quitAndInstall, () => stageMacSquirrelLoopbackUpdate(mac.updater, staged));
+    return stopAndHandOver(desktop, {
+      prepare: () => stageMacSquirrelLoopbackUpdate(mac.updater, staged),
+      handOver() {
+        desktop.allowNativeQuitForUpdate = true;
+        // The call itself never fails.
+        mac.updater.on("error", (error) => endAfterFailure(desktop, error));
+        mac.updater.quitAndInstall();
+      },
+    });
   }
   if (desktop.platform === "linux") {
     const appImage = runningAppImage();
     if (appImage === null) throw new Error("APPIMAGE path is unavailable for in-place replacement");
-    return stopAndHandOver(desktop, async () => {
-      await replaceAppImage(staged, appImage, () => startNextVersion(desktop, appImage));
-      process.exit(0);
+    const replacement = new AppImageReplacement(staged, appImage);
+    return stopAndHandOver(desktop, {
+      prepare: () => replacement.prepare(),
+      async handOver() {
+        await replacement.replace(() => startNextVersion(desktop, appImage));
+        process.exit(0);
+      },
+      discard: replacement.discard,
     });
   }
-  return stopAndHandOver(desktop, async () => {
-    // Once more: the person may have taken any time to answer.
-    await verifyStagedFile(staged.filePath, staged);
-    const refusal = await desktop.runtime.openFile(staged.filePath);
-    if (refusal !== "") await spawnDetachedExecutable(desktop, staged.filePath, ["--updated"]);
-    process.exit(0);
+  return stopAndHandOver(desktop, {
+    async handOver() {
+      // Once more: the person may have taken any time to answer.
+      await verifyStagedFile(staged.filePath, staged);
+      const refusal = await desktop.runtime.openFile(staged.filePath);
+      if (refusal !== "") await spawnDetachedExecutable(desktop, staged.filePath, ["--updated"]);
+      process.exit(0);
+    },
   });
 }
 
@@ -55,19 +64,25 @@ export async function openExternalUrl(desktop: DesktopState, address: string, ru
   await desktop.runtime.openUrl(url.href);
 }
 
-/** @param prepare what has to succeed while the desktop still works */
+interface Installer {
+  /** What has to succeed while the desktop still works. */
+  prepare?(): Promise<void>;
+  handOver(): unknown;
+  /** Removes what was prepared, however the install has ended. */
+  discard?(): void;
+}
+
 async function stopAndHandOver(
   desktop: DesktopState,
-  handOver: () => unknown,
-  prepare: () => Promise<void> = async () => {},
+  { prepare, handOver, discard }: Installer,
 ): Promise<"installed" | "cancelled"> {
   let stopping = false;
   const beforeStop = async () => {
-    await prepare();
+    await prepare?.();
     stopping = true;
   };
   try {
-    return await desktop.lifecycle.confirmAndStopForUpdate(handOver, { beforeStop });
+    return await desktop.lifecycle.confirmAndStopForUpdate(handOver, { beforeStop }).finally(discard);
   } catch (error) {
     if (!stopping) throw error;
     return endAfterFailure(desktop, error as Error);

@@ -1,0 +1,74 @@
+import { constants, rmSync } from "node:fs";
+import { copyFile, link, open, rename, rm, stat } from "node:fs/promises";
+import { dirname } from "node:path";
+import { isFileError, syncDirectory } from "@quillmoor/private-files/private-files";
+import type { StagedDesktopUpdate } from "./desktop-update-state.ts";
+import { requireSpace, verifyStagedFile } from "./release-file.ts";
+
+/**
+ * Puts a staged release in the place of an AppImage. After a kill or a power cut at any moment the old program is there
+ * or the new one, whole.
+ */
+export class AppImageReplacement {
+  readonly #staged: StagedDesktopUpdate;
+  readonly #appImage: string;
+  readonly #next: string;
+  /** The old program, which comes back when the new one doesn't start. */
+  readonly #previous: string;
+
+  constructor(staged: StagedDesktopUpdate, appImage: string) {
+    this.#staged = staged;
+    this.#appImage = appImage;
+    this.#next = `${appImage}.quillmoor-update-${process.pid}`;
+    this.#previous = `${appImage}.quillmoor-previous-${process.pid}`;
+  }
+
+  /** Makes the copies, for which there may be no space. */
+  async prepare(): Promise<void> {
+    // Whoever quits doesn't wait for us.
+    process.on("exit", this.discard);
+    await rm(this.#next, { force: true });
+    await copyProgram(this.#staged.filePath, this.#next);
+    // Much may have happened to the staged file while the person was asked.
+    await verifyStagedFile(this.#next, this.#staged);
+    try {
+      await link(this.#appImage, this.#previous);
+    } catch (error) {
+      // Not every file system has links. But where the person has moved the program, there is none to come back.
+      if (!isFileError(error, "ENOENT")) await copyProgram(this.#appImage, this.#previous);
+    }
+  }
+
+  /** @param start fails when the new program doesn't run */
+  async replace(start: () => Promise<void>): Promise<void> {
+    // The copy has lain beside the program while all else stopped.
+    await verifyStagedFile(this.#next, this.#staged);
+    await rename(this.#next, this.#appImage);
+    syncDirectory(dirname(this.#appImage));
+    try {
+      await start();
+    } catch (error) {
+      await rename(this.#previous, this.#appImage).catch(() => {});
+      throw error;
+    }
+  }
+
+  /** Removes what is left of the copies. */
+  readonly discard = (): void => {
+    process.off("exit", this.discard);
+    try {
+      for (const copy of [this.#next, this.#previous]) rmSync(copy, { force: true });
+    } catch {
+      // They are in nobody's way.
+    }
+  };
+}
+
+/** Done when the copy has reached the disk. */
+async function copyProgram(from: string, to: string): Promise<void> {
+  await requireSpace(dirname(to), (await stat(from)).size);
+  await copyFile(from, to, constants.COPYFILE_EXCL);
+  await using copy = await open(to);
+  await copy.chmod(0o755);
+  await copy.sync();
+}

@@ -1,4 +1,5 @@
 import assert from "node:assert/strict";
+import { spawnSync } from "node:child_process";
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import files from "node:fs/promises";
 import { syncBuiltinESMExports } from "node:module";
@@ -68,4 +69,20 @@ test("a disk that is almost full gets no copy", async (t) => {
   replaceFileCall(t, "statfs", async () => ({ blocks: 1000, bavail: 1, bsize: 4096 }));
   await assert.rejects(replacement.prepare(), { message: "There is not enough space on the disk for the update" });
   assert.deepEqual(found(), { "Quillmoor.AppImage": "Old program" });
+});
+
+test("copies that killed updates have left go with the next one, but none of a desktop that runs", async (t) => {
+  const { replacement, appImage, found } = openFolder(t);
+  const killed = spawnSync("true").pid;
+  const running = process.ppid;
+  for (const copy of [`update-${killed}`, `previous-${killed}`, `update-${process.pid}`, `update-${running}`]) {
+    writeFileSync(`${appImage}.quillmoor-${copy}`, "Part");
+  }
+  await replacement.prepare();
+  await replacement.replace(async () => {});
+  replacement.discard();
+  assert.deepEqual(found(), {
+    "Quillmoor.AppImage": "New program",
+    [`Quillmoor.AppImage.quillmoor-update-${running}`]: "Part",
+  });
 });

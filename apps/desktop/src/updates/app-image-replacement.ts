@@ -1,9 +1,13 @@
 import { constants, rmSync } from "node:fs";
-import { copyFile, link, open, rename, rm, stat } from "node:fs/promises";
-import { dirname } from "node:path";
+import { copyFile, link, open, readdir, rename, rm, stat } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
 import { isFileError, syncDirectory } from "@quillmoor/private-files/private-files";
+import { processStat } from "@quillmoor/sqlite-node/process-stat";
 import type { StagedDesktopUpdate } from "./desktop-update-state.ts";
 import { requireSpace, verifyStagedFile } from "./release-file.ts";
+
+/** Follows the program's own name in that of each copy, and the id of the process that has made it ends it. */
+const COPY = ".quillmoor-";
 
 /**
  * Puts a staged release in the place of an AppImage. After a kill or a power cut at any moment the old program is there
@@ -19,15 +23,15 @@ export class AppImageReplacement {
   constructor(staged: StagedDesktopUpdate, appImage: string) {
     this.#staged = staged;
     this.#appImage = appImage;
-    this.#next = `${appImage}.quillmoor-update-${process.pid}`;
-    this.#previous = `${appImage}.quillmoor-previous-${process.pid}`;
+    this.#next = `${appImage}${COPY}update-${process.pid}`;
+    this.#previous = `${appImage}${COPY}previous-${process.pid}`;
   }
 
   /** Makes the copies, for which there may be no space. */
   async prepare(): Promise<void> {
     // Whoever quits doesn't wait for us.
     process.on("exit", this.discard);
-    await rm(this.#next, { force: true });
+    await removeAbandonedCopies(this.#appImage);
     await copyProgram(this.#staged.filePath, this.#next);
     // Much may have happened to the staged file while the person was asked.
     await verifyStagedFile(this.#next, this.#staged);
@@ -59,7 +63,7 @@ export class AppImageReplacement {
     try {
       for (const copy of [this.#next, this.#previous]) rmSync(copy, { force: true });
     } catch {
-      // They are in nobody's way.
+      // The next update tries again.
     }
   };
 }
@@ -71,4 +75,20 @@ async function copyProgram(from: string, to: string): Promise<void> {
   await using copy = await open(to);
   await copy.chmod(0o755);
   await copy.sync();
+}
+
+/** Removes what updates that were killed have left beside the program. */
+async function removeAbandonedCopies(appImage: string): Promise<void> {
+  const directory = dirname(appImage);
+  try {
+    for (const name of await readdir(directory)) {
+      if (!name.startsWith(basename(appImage) + COPY)) continue;
+      const maker = Number(name.slice(name.lastIndexOf("-") + 1));
+      // The desktop of another profile may be replacing the same program.
+      const isInUse = maker !== process.pid && processStat(maker) !== null;
+      if (!isInUse) await rm(join(directory, name), { force: true });
+    }
+  } catch {
+    // They are in nobody's way.
+  }
 }

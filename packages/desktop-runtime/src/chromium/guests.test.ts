@@ -230,6 +230,7 @@ test("a guest is as sharp as the screen that its window has moved to, and the mo
     await page.debugger.send("Emulation.updateScreen", { screenId: screenInfos[0]!.id, devicePixelRatio });
     while ((await isSharp()) !== (devicePixelRatio === 2));
   }
-  await click(page, 290, 390);
-  await becomes(guest, "String(globalThis.hit) === '290,390'");
+  // For a moment the engine still moves the page to its new screen.
+  do await click(page, 290, 390);
+  while ((await run(guest, "String(globalThis.hit)")) !== "290,390");
 });

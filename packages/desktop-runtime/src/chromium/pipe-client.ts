@@ -1,3 +1,4 @@
+import { appendFileSync } from "node:fs";
 import type { Readable, Writable } from "node:stream";
 import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.d.ts";
 import { Emitter } from "../emitter.ts";
@@ -29,6 +30,15 @@ const MAX_MESSAGE_LENGTH = 100_000_000;
 
 const KEPT_CONSOLE_ENTRIES = 100;
 
+/**
+ * For whoever looks for the cause of a hang: a file that gets the beginning of each message of every engine. It may hold
+ * cookies and passwords.
+ */
+const LOG = process.env.QUILLMOOR_ENGINE_LOG;
+const LOGGED_LENGTH = 1000;
+
+let lastClient = 0;
+
 /** What a crashed renderer needs no part in. Whatever else it is sent, nobody answers. */
 const WITHOUT_RENDERER = /^(Target|Browser|Fetch)\.|^Page\.(navigate|reload|close)$/;
 
@@ -40,6 +50,7 @@ export class PipeClient {
   readonly #output: Readable;
   readonly #sessions = new Map<string | undefined, Session>([[undefined, this.browser]]);
   readonly #open = new Map<number, OpenCommand>();
+  readonly #number = ++lastClient;
   #lastId = 0;
   #pieces: Buffer[] = [];
 
@@ -78,6 +89,7 @@ export class PipeClient {
       return;
     }
     this.#open.set(id, { session, answer });
+    this.#log("<-", text);
     this.#input.write(`${text}\0`);
   }
 
@@ -88,9 +100,19 @@ export class PipeClient {
       const text = this.#pieces.length === 1 ? this.#pieces[0]! : Buffer.concat(this.#pieces);
       this.#pieces = [];
       start = end + 1;
+      this.#log("->", text);
       this.#dispatch(JSON.parse(text.toString()) as Message);
     }
     if (start < bytes.length) this.#pieces.push(bytes.subarray(start));
+  }
+
+  #log(direction: "<-" | "->", message: string | Buffer): void {
+    if (LOG === undefined) return;
+    const time = performance.now().toFixed(1);
+    appendFileSync(
+      LOG,
+      `${process.pid}.${this.#number} ${time} ${direction} ${String(message).slice(0, LOGGED_LENGTH)}\n`,
+    );
   }
 
   #dispatch({ id, method, params, result, error, sessionId }: Message): void {

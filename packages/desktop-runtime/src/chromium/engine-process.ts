@@ -46,7 +46,11 @@ export class EngineProcess {
     forgetZoom(join(options.directory, "Default", "Preferences"));
     for (;;) {
       const engine = new EngineProcess(options);
-      const timer = setTimeout(() => engine.#kill(), START_MS);
+      let isHanging = false;
+      const timer = setTimeout(() => {
+        isHanging = true;
+        engine.#kill();
+      }, START_MS);
       try {
         const { userAgent } = await engine.client.browser.send("Browser.getVersion");
         engine.userAgent = userAgent.replace("Headless", "");
@@ -54,6 +58,7 @@ export class EngineProcess {
         return engine;
       } catch {
         await engine.end();
+        if (isHanging) throw new Error("Chromium has started, but doesn't answer");
         if (!engine.#foundDirectoryInUse() || performance.now() > deadline) {
           throw new Error(`Chromium didn't start (${engine.ending}): ${engine.#errors.trim()}`);
         }

@@ -1,11 +1,13 @@
 import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
 import { once } from "node:events";
+import { writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { after, before, test } from "node:test";
+import { after, before, type TestContext, test } from "node:test";
 import { setTimeout as delay } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
+import type { AppWindow } from "../contract/window.ts";
 import { openDesktopRuntime } from "../open.ts";
 import { type PageServer, servePages } from "../testing/serve-pages.ts";
 import type { EnginePartition } from "./partition.ts";
@@ -70,17 +72,39 @@ test("an engine that hangs is ended all the same, and another one takes its plac
   await real.openPage(t, site.url("/"), { partition });
 });
 
-test("without Chromium, the first page says what to install, and its window can be closed", async (t) => {
+/** A window whose engine is looked for on the given path. */
+function createWindowWith(t: TestContext, programs: string): AppWindow {
   const path = process.env.PATH!;
   t.after(() => {
     process.env.PATH = path;
   });
-  process.env.PATH = "";
-  const window = real.runtime.createWindow({
+  process.env.PATH = programs;
+  return real.runtime.createWindow({
     title: "Test",
     bounds: { width: 400, height: 300 },
     partition: real.runtime.partition(`persist:quillmoor-server-${"0".repeat(64)}`),
   });
+}
+
+test("an engine that never answers is given up, and the first page says so", async (t) => {
+  const programs = temporaryDirectory(t);
+  writeFileSync(join(programs, "chromium"), "#!/bin/sh\nexec /bin/sleep 600\n", { mode: 0o755 });
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  let end: unknown = null;
+  const window = createWindowWith(t, programs);
+  window.page.load(site.url("/")).catch((error) => {
+    end = error;
+  });
+  while (end === null) {
+    t.mock.timers.tick(10_000);
+    await new Promise(setImmediate);
+  }
+  assert.equal((end as Error).message, "Chromium has started, but doesn't answer");
+  window.destroy();
+});
+
+test("without Chromium, the first page says what to install, and its window can be closed", async (t) => {
+  const window = createWindowWith(t, "");
   await assert.rejects(window.page.load(site.url("/")), {
     message: "Quillmoor needs Chromium: install the package chromium",
   });

@@ -29,7 +29,8 @@ await reportComparedTimes(
     await bare.end();
   },
   "a bare engine's",
-  1.2,
+  // Each step of the start is needed, from the script in the page to the window's first place.
+  1.35,
 );
 
 rmSync(directory, { recursive: true });

@@ -24,7 +24,9 @@ test("a person writes in the window, closes it, finds it again, and goes on at t
   const first = start();
   context.after(() => first.end());
   const written = await page();
-  await written.holds(`document.activeElement?.id === "text" && document.hasFocus()`);
+  // Before its first picture, the window loses some of what is typed.
+  const isDrawn = `performance.getEntriesByName("first-paint").length > 0`;
+  await written.holds(`document.activeElement?.id === "text" && document.hasFocus() && ${isDrawn}`);
   xdotool("type", "Good morning");
   xdotool("key", "Return");
   await written.holds(shows('I have read "Good morning"'));

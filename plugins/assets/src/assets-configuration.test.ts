@@ -16,7 +16,7 @@ const KILLS = 5;
 /** What a process had written when it was killed in the midst of its work. */
 async function reportsUntilKilled(directory: string): Promise<Report[]> {
   const program = new URL(import.meta.resolve("./assets-configuration.fixture.ts"));
-  const lines = await linesUntilKilled(program, [directory, ANN], 1 + Math.floor(Math.random() * 30));
+  const lines = await linesUntilKilled(program, [directory, ANN], 2 + Math.floor(Math.random() * 30));
   return lines.map((line) => JSON.parse(line));
 }
 

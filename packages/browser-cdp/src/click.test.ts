@@ -12,6 +12,13 @@ const frame = (style = "", content = `<p style="height: 1000px"></p>${TARGET}`, 
   `<iframe src="${real.serve(content, host)}" style="width: 300px; height: 200px; ${style}"></iframe>`;
 const COVER = `<div onclick="this.textContent = 'cover clicked'" style="position: fixed; inset: 0">`;
 
+/** Clicks the first element whose name begins with "target". */
+async function clickTarget(): Promise<void> {
+  const { elements, revision } = await agent.automation.inspect();
+  const { ref } = elements.find(({ name }) => name.startsWith("target"))!;
+  await agent.automation.click({ ref, expectedRevision: revision });
+}
+
 describe("a click reaches what a person would reach", () => {
   for (const [why, content] of [
     ["far down the page", `<p style="height: 5000px"></p>${TARGET}`],
@@ -32,12 +39,14 @@ describe("a click reaches what a person would reach", () => {
     ["a scaled frame", frame("transform: scale(0.5)")],
     ["a rotated frame", frame("transform: rotate(30deg); margin: 150px")],
     ["a frame in a frame", frame("", frame(), "b.localhost")],
+    [
+      "far down in a tall frame, in a frame that is scrolled too",
+      `<p style="height: 2000px"></p>${frame("", `<p style="height: 1000px"></p>${frame("height: 1100px")}`, "b.localhost")}`,
+    ],
   ] as const) {
     test(why, async () => {
       await agent.page.load(real.serve(content));
-      const { elements, revision } = await agent.automation.inspect();
-      const { ref } = elements.find(({ name }) => name.startsWith("target"))!;
-      await agent.automation.click({ ref, expectedRevision: revision });
+      await clickTarget();
       assert.match(await agent.read(), /clicked/);
       assert.doesNotMatch(await agent.read(), /cover clicked/);
     });
@@ -45,17 +54,46 @@ describe("a click reaches what a person would reach", () => {
 });
 
 describe("a click does what a person would mean by it, on the page and in a frame of another site,", () => {
+  const tell = (text: string) =>
+    `onclick="event.stopPropagation(); document.querySelector('output').value += '${text}'"`;
   for (const [why, content] of [
     [
       "where a style sheet has drawn the middle",
-      `<style>i::before { content: "x" }</style><button aria-label="target" onclick="this.textContent = 'clicked'"><i></i></button>`,
+      `<style>i::before { content: "x" }</style><button aria-label="target" ${tell("clicked")}><i></i></button>`,
+    ],
+    [
+      "on a row that is wider than what it scrolls in",
+      `<div style="width: 200px; overflow: auto"><div role="row" ${tell("clicked")} style="width: 900px">target`,
+    ],
+    [
+      "on a panel that is half open",
+      `<div style="height: 40px; overflow: hidden"><div role="button" ${tell("clicked")} style="height: 150px">target`,
+    ],
+    [
+      "on a field under its own label",
+      `<input id="x" ${tell("clicked")}><label for="x" style="position: absolute; inset: 0">target`,
+    ],
+    [
+      "on a box to tick that only its label draws, and not on the link in that",
+      `<label><input type="checkbox" ${tell("clicked")} style="position: absolute; left: -1px; width: 1px; height: 1px; clip-path: inset(50%)">
+        target: <a href="#x" ${tell("wrong")}>I accept the terms</a>`,
+    ],
+    [
+      "on a card with a button in its middle",
+      `<div role="link" tabindex="0" ${tell("clicked")} style="width: 200px; text-align: center; padding: 30px 0">
+        target <button ${tell("wrong")}>Delete</button> this`,
+    ],
+    [
+      "on an item of a menu that is all about its link",
+      `<li role="menuitem" tabindex="0" style="text-align: center"><a href="#x" ${tell("clicked")}>target`,
     ],
   ] as const) {
     test(why, async () => {
-      for (const page of [content, frame("", content)]) {
+      const whole = `<output></output><div style="position: relative">${content}`;
+      for (const page of [whole, frame("", whole)]) {
         await agent.page.load(real.serve(page));
-        await agent.automation.click(await agent.find("target"));
-        assert.match(await agent.read(), /clicked/);
+        await clickTarget();
+        assert.match((await agent.read()).trim(), /^clicked\b/);
       }
     });
   }

@@ -9,6 +9,8 @@ export interface Point {
   y: number;
 }
 
+type Corners = [Point, Point, Point, Point];
+
 /**
  * Scrolls to an element, and gives a point where the pointer of a person would reach it: nothing covers it there, neither in
  * its own frame nor in those around that. The point is one of the element's session.
@@ -16,8 +18,8 @@ export interface Point {
 export async function clickPoint(call: OperationCall, { world }: ElementReference, objectId: string): Promise<Point> {
   await call.send("DOM.scrollIntoViewIfNeeded", { objectId }, world.session);
   await call.render();
-  const { quads } = await call.send("DOM.getContentQuads", { objectId }, world.session);
-  const point = await findHit(call, world, objectId, quads);
+  await renderBetween(call, world);
+  const point = await findHit(call, world, objectId);
   if (point === null) throw failure("ELEMENT_OBSCURED", "Browser element has no visible hit point");
   await assertFramesUncovered(call, world.session, point);
   if (world.session === "") return point;
@@ -27,40 +29,75 @@ export async function clickPoint(call: OperationCall, { world }: ElementReferenc
   return { x: point.x * factor, y: point.y * factor };
 }
 
-async function findHit(
-  call: OperationCall,
-  world: AutomationWorld,
-  objectId: string,
-  quads: Protocol.DOM.Quad[],
-): Promise<Point | null> {
-  for (const quad of quads) {
-    const corners = cornersOf(quad);
-    const centre = meanOf(corners);
-    if (await hitMatches(call, world, objectId, centre)) return centre;
-    const { cssLayoutViewport } = await call.send("Page.getLayoutMetrics", undefined, world.session);
-    const seen = corners.map((corner) => moveInto(cssLayoutViewport, corner));
-    const isCut = seen.some(({ x, y }, index) => x !== corners[index]!.x || y !== corners[index]!.y);
-    if (isCut && (await hitMatches(call, world, objectId, meanOf(seen)))) return meanOf(seen);
+/** Draws the frames between the main frame and this one: only then does each know which part of it people see. */
+async function renderBetween(call: OperationCall, { parentId }: AutomationFrame): Promise<void> {
+  const around = call.frames.get(parentId ?? "");
+  if (around?.parentId === undefined) return;
+  await renderBetween(call, around);
+  await call.value(await call.world(around), "rendered", []);
+}
+
+/** A point where a click goes to the element, on itself or else on one of its labels. */
+async function findHit(call: OperationCall, world: AutomationWorld, objectId: string): Promise<Point | null> {
+  let drawn: string | undefined = objectId;
+  for (let index = 0; drawn !== undefined; index++) {
+    const point = await findHitIn(await seenBoxes(call, world, drawn), call, world, objectId);
+    if (point !== null) return point;
+    drawn = (await call.run(world, "label", { objectId, arguments: [{ value: index }] })).objectId;
   }
   return null;
 }
 
-/** Whether the pointer would reach the element at this point of its session. */
-async function hitMatches(
+/** The middle of a box, or else a point around that. One that presses something else inside the element is the last choice. */
+async function findHitIn(
+  boxes: Corners[],
   call: OperationCall,
   world: AutomationWorld,
   objectId: string,
-  point: Point,
-): Promise<boolean> {
+): Promise<Point | null> {
+  const holds = async (name: "containsHit" | "pressesAnother", hit: string) => {
+    const { value } = await call.run(world, name, { objectId, arguments: [{ objectId: hit }], returnByValue: true });
+    return value as boolean;
+  };
+  let last: Point | null = null;
+  for (const corners of boxes) {
+    const middle = meanOf(corners);
+    for (const point of [middle, ...corners.map((corner) => meanOf([middle, corner]))]) {
+      const hit = await hitAt(call, world, point);
+      if (hit === null || !(await holds("containsHit", hit))) continue;
+      if (!(await holds("pressesAnother", hit))) return point;
+      last ??= point;
+    }
+  }
+  return last;
+}
+
+/** What the pointer would hit at this point of the session, if that lies in the frame itself. */
+async function hitAt(call: OperationCall, world: AutomationWorld, point: Point): Promise<string | null> {
   const hit = await nodeAt(call, world.session, point).catch((error: BrowserAutomationError) => {
     const isMiss = error.code === "CDP_COMMAND_FAILED" && error.message.includes("No node found at given location");
     if (isMiss) return null;
     throw error;
   });
-  if (hit?.frameId !== world.id) return false;
-  const argument = { objectId: await call.resolve(world, hit.backendNodeId) };
-  const { value } = await call.run(world, "containsHit", { objectId, arguments: [argument], returnByValue: true });
-  return value;
+  return hit?.frameId === world.id ? call.resolve(world, hit.backendNodeId) : null;
+}
+
+/** The boxes in which an element is drawn, cut to what people see of them. */
+async function seenBoxes(call: OperationCall, world: AutomationWorld, objectId: string): Promise<Corners[]> {
+  const part = await call.value(world, "seenPart", [], objectId);
+  if (part === null) return [];
+  const { quads } = await call.send("DOM.getContentQuads", { objectId }, world.session);
+  const boxes = quads.map(cornersOf);
+  // The page tells the part by the place in the frame, and the engine the boxes by that in the session.
+  const within = (axis: "x" | "y", from: number, to: number) => {
+    const places = boxes.flat().map((corner) => corner[axis]);
+    const start = Math.min(...places);
+    const length = Math.max(...places) - start;
+    return (place: number) => Math.min(Math.max(place, start + from * length), start + to * length);
+  };
+  const across = within("x", part.left, part.right);
+  const down = within("y", part.top, part.bottom);
+  return boxes.map((corners) => corners.map(({ x, y }) => ({ x: across(x), y: down(y) })) as Corners);
 }
 
 /** Events that are sent to a frame's own process reach it whatever covers the frame, so nobody else would notice. */
@@ -120,7 +157,7 @@ async function nodeAt(call: OperationCall, session: string, { x, y }: Point) {
   return call.send("DOM.getNodeForLocation", place, session);
 }
 
-function cornersOf(quad: Protocol.DOM.Quad): [Point, Point, Point, Point] {
+function cornersOf(quad: Protocol.DOM.Quad): Corners {
   const [x1, y1, x2, y2, x3, y3, x4, y4] = quad as [number, number, number, number, number, number, number, number];
   return [
     { x: x1, y: y1 },
@@ -133,8 +170,4 @@ function cornersOf(quad: Protocol.DOM.Quad): [Point, Point, Point, Point] {
 function meanOf(corners: readonly Point[]): Point {
   const mean = (axis: "x" | "y") => corners.reduce((sum, corner) => sum + corner[axis], 0) / corners.length;
   return { x: mean("x"), y: mean("y") };
-}
-
-function moveInto({ clientWidth, clientHeight }: Protocol.Page.LayoutViewport, { x, y }: Point): Point {
-  return { x: Math.min(Math.max(x, 0), clientWidth - 1), y: Math.min(Math.max(y, 0), clientHeight - 1) };
 }

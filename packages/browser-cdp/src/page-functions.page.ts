@@ -11,9 +11,11 @@ import {
   isPutAway,
   isSensitive,
   isVisible,
+  labelsOf,
 } from "./page/elements.ts";
+import { type Hit, isHitOf, type Part, pressesAnother, seenPart } from "./page/hits.ts";
 import { method, property } from "./page/members.ts";
-import { focusedElement, holdsHit, isWithin, walk } from "./page/tree.ts";
+import { focusedElement, isWithin, walk } from "./page/tree.ts";
 
 /** What speaks against acting on an element. */
 type ElementProblem = "STALE_REF" | "ELEMENT_NOT_ACTIONABLE" | "POLICY_BLOCKED" | "ELEMENT_NOT_EDITABLE";
@@ -55,8 +57,21 @@ const functions = {
     return editing && !isEditable(this) ? "ELEMENT_NOT_EDITABLE" : null;
   },
 
-  containsHit(this: Element, hit: object): boolean {
-    return holdsHit(this, hit);
+  /** The element's labels, one by one: a click on them goes to the element. */
+  label(this: Element, index: number): Element | null {
+    return labelsOf(this)[index] ?? null;
+  },
+
+  seenPart(this: Element): Promise<Part | null> {
+    return seenPart(this);
+  },
+
+  containsHit(this: Element, hit: Hit): boolean {
+    return isHitOf(this, hit);
+  },
+
+  pressesAnother(this: Element, hit: Hit): boolean {
+    return pressesAnother(this, hit);
   },
 
   focused(this: Element): boolean {

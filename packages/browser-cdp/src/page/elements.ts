@@ -66,10 +66,9 @@ export function isUnread(element: Element): boolean {
 
 /** `byText` says whether the element's own text may be its name. */
 export function nameOf(element: Element, byText: boolean): string {
-  const labels = (property(element, "labels") as Iterable<Element> | null | undefined) ?? [];
   const sources = [
     () => attribute(element, "aria-label"),
-    () => Array.from(labels, namingText).join(" "),
+    () => labelsOf(element).map(namingText).join(" "),
     () => attribute(element, "placeholder"),
     () => attribute(element, "title"),
     () => (byText && !isControl(element) && !isEditableContent(element) ? namingText(element) : null),
@@ -81,6 +80,10 @@ export function nameOf(element: Element, byText: boolean): string {
     if (name !== "") return name.slice(0, MAX_NAME_LENGTH);
   }
   return "";
+}
+
+export function labelsOf(element: Element): Element[] {
+  return Array.from((property(element, "labels") as Iterable<Element> | null | undefined) ?? []);
 }
 
 /** The text inside, as far as a name goes, without what may be a secret: a name is always shown. */
@@ -119,6 +122,14 @@ export function isSensitive(node: Node): boolean {
 /** Whether a person could act on it, if it can be seen. */
 export function isActionable(element: Element): boolean {
   return matches(element, "a[href],button,input,textarea,select,[role],[contenteditable],[tabindex]");
+}
+
+/** Whether it is a link, a button or a field, so that a click on it does something of its own. */
+export function isPressable(element: Element): boolean {
+  return matches(
+    element,
+    "a[href],button,input,textarea,select,[contenteditable],[tabindex],[role=button],[role=link]",
+  );
 }
 
 export function isVisible(element: Element): boolean {

@@ -20,7 +20,7 @@ export function isTextNode(node: Node): node is Text {
   return nodeType(node) === Node.TEXT_NODE;
 }
 
-function eachChild(node: Node, visit: (child: Node) => void): void {
+export function eachChild(node: Node, visit: (child: Node) => void): void {
   for (let child = firstChild(node); child !== null; child = nextSibling(child)) visit(child);
 }
 
@@ -54,19 +54,6 @@ export function isWithinSuch(node: Node | null, test: (element: Element) => bool
 
 export function isWithin(node: Node | null, element: Element): boolean {
   return isWithinSuch(node, (each) => each === element);
-}
-
-/**
- * Whether what was hit belongs to the element. Of text that was hit, only the parent is told, even if a slot has it. What a
- * style sheet has drawn, as `::before` or `::backdrop`, is no node, and tells the element that it was drawn for.
- */
-export function holdsHit(element: Element, target: object): boolean {
-  const hit = (property(target, "element") ?? target) as Node;
-  let holds = isWithin(hit, element);
-  eachChild(hit, (child) => {
-    holds ||= isTextNode(child) && isWithin(child, element);
-  });
-  return holds;
 }
 
 /** Every element below the root in tree order, each followed by its open shadow tree. `visit` says whether to enter it. */

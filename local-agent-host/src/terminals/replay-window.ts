@@ -5,6 +5,9 @@ import type { ProcessOutputDelta } from "./terminal-protocol.ts";
 const WINDOW_BYTES = (TERMINAL_RESOURCE_LIMITS.outputBase64Bytes / 4) * 3;
 /** Half a frame: a reply that holds the whole window can always be sent. */
 const JSON_BYTES = 2 * 1024 * 1024;
+if (TERMINAL_RESOURCE_LIMITS.outputBase64Bytes > JSON_BYTES) {
+  throw new RangeError("The kept output of a terminal doesn't fit into a reply");
+}
 
 /** The newest output of a session, in numbered pieces; whoever comes back to the terminal reads on from there. */
 export class ReplayWindow {

@@ -161,15 +161,20 @@ for (const [why, updates] of [
   });
 }
 
-test("an update that would keep the server busy for seconds is refused, and the note is as it was", () => {
-  const notes = openNotes();
-  notes.exchange(base64(encodeStateAsUpdate(noteOf("A note"))));
-  const before = process.threadCpuUsage();
-  assert.throws(() => notes.exchange(conflictingLetters(24_000)), { message: "Invalid note update" });
-  const { user, system } = process.threadCpuUsage(before);
-  assert.ok((user + system) / 1000 < 10_000, "to its end the merge takes the processor half a minute");
-  assert.equal(notes.read().getText(NOTE_TEXT).toString(), "A note");
-});
+for (const [when, update] of [
+  ["while it is merged", conflictingLetters(24_000)],
+  ["at every later read", conflictingLetters(5000, 1)],
+] as const) {
+  test(`an update that would keep the server busy for seconds ${when} is refused, and the note is as it was`, () => {
+    const notes = openNotes();
+    notes.exchange(base64(encodeStateAsUpdate(noteOf("A note"))));
+    const before = process.threadCpuUsage();
+    assert.throws(() => notes.exchange(update), { message: "Invalid note update" });
+    const { user, system } = process.threadCpuUsage(before);
+    assert.ok((user + system) / 1000 < 10_000, "to its end the merge takes the processor half a minute");
+    assert.equal(notes.read().getText(NOTE_TEXT).toString(), "A note");
+  });
+}
 
 test("an honest note is merged also when others have the processor for a while", () => {
   const server = openTestServerDatabase();

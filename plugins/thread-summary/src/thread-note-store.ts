@@ -17,7 +17,9 @@ const MAX_NESTING = 100;
 /** The heaviest note that people write takes less than a tenth of it. */
 const MAX_MERGE_MS = 1000;
 /** Of the processor's time. A merge that was ended before it had so much gets another, longer try. */
-const FAIR_SHARE_MS = MAX_MERGE_MS / 4;
+const FAIR_SHARE_MS = 0.75 * MAX_MERGE_MS;
+/** Of the processor's time, to load a new state again. So whatever is stored stays far below what ends a read. */
+const MAX_LOAD_MS = MAX_MERGE_MS / 4;
 
 /** What one side of an exchange lacks, in base64. */
 export interface ThreadNoteUpdate {
@@ -86,13 +88,17 @@ function inTime<Result>(work: () => Result, timeout = MAX_MERGE_MS): Result {
     return script.runInContext(context, { timeout }) as Result;
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== "ERR_SCRIPT_EXECUTION_TIMEOUT") throw error;
-    const { user, system } = process.threadCpuUsage(before);
     // Others may have had the processor for most of the time.
-    if ((user + system) / 1000 < FAIR_SHARE_MS) return inTime(work, 2 * timeout);
+    if (processorMsSince(before) < FAIR_SHARE_MS) return inTime(work, 2 * timeout);
     throw new Error("Invalid note update", { cause: error });
   } finally {
     delete sandbox.work;
   }
+}
+
+function processorMsSince(before: NodeJS.CpuUsage): number {
+  const { user, system } = process.threadCpuUsage(before);
+  return (user + system) / 1000;
 }
 
 interface Merged {
@@ -104,14 +110,20 @@ interface Merged {
 
 function merge(stored: Uint8Array | undefined, changes: Uint8Array, known: Uint8Array): Merged {
   if (changes.length > 0) requireSoundEntries(changes);
+  return withDocument(stored, (document) => {
+    const state = changes.length > 0 ? applyChanges(document, changes) : null;
+    return { state, missing: state ? readBack(state, known) : encodeStateAsUpdate(document, known) };
+  });
+}
+
+function withDocument<Result>(state: Uint8Array | undefined, use: (document: Doc) => Result): Result {
   const document = new Doc();
   // Nobody observes this document. For observers the library lists each changed part under all those around it,
   // which takes all memory where parts are nested by the thousand.
   document.on("beforeObserverCalls", ({ changed }) => changed.clear());
   try {
-    if (stored) applyUpdate(document, stored);
-    const state = changes.length > 0 ? applyChanges(document, changes) : null;
-    return { state, missing: encodeStateAsUpdate(document, known) };
+    if (state) applyUpdate(document, state);
+    return use(document);
   } finally {
     document.destroy();
   }
@@ -125,18 +137,23 @@ function applyChanges(document: Doc, changes: Uint8Array): Uint8Array | null {
   if (state.length > MAX_STATE_BYTES || document.getText(NOTE_TEXT).length > MAX_TEXT_LENGTH) {
     throw new Error("Note is too large");
   }
-  // Changes that wait for others are stored as they came, and the library may fail to read them back.
-  if (document.store.pendingStructs) requireLoadable(state);
   return Buffer.compare(before, state) === 0 ? null : state;
 }
 
-function requireLoadable(state: Uint8Array): void {
-  const copy = new Doc();
-  try {
-    applyUpdate(copy, state);
-    encodeStateAsUpdate(copy);
-  } finally {
-    copy.destroy();
+/**
+ * Reads the state as everybody will from now on. What merged at once may take seconds to load, and what waits for other
+ * changes may fail to. Right after its start the engine is several times slower: then another try shows what the state
+ * really takes, until `inTime` ends them.
+ */
+function readBack(state: Uint8Array, known: Uint8Array): Uint8Array {
+  for (;;) {
+    const before = process.threadCpuUsage();
+    const missing = withDocument(state, (document) => {
+      // Not everybody knows as much as this caller, whose answer may leave out just what can't be encoded.
+      if (document.store.pendingStructs) encodeStateAsUpdate(document);
+      return encodeStateAsUpdate(document, known);
+    });
+    if (processorMsSince(before) < MAX_LOAD_MS) return missing;
   }
 }
 

@@ -79,7 +79,8 @@ test("a human keeps the 32 newest logins, in the order they were issued", () => 
   assert.ok(accounts.authenticate(bystander));
 
   server.clock.time -= HOUR;
-  assert.ok(accounts.authenticate(accounts.issue(verified("ada")).token), "also after the clock was put back");
+  const [phone, laptop] = [accounts.issue(verified("ada")).token, accounts.issue(verified("ada")).token];
+  assert.ok(accounts.authenticate(phone) && accounts.authenticate(laptop), "also after the clock was put back");
 });
 
 test("a login ends when its identity or its human loses the right to it", () => {

@@ -101,14 +101,13 @@ export class HumanAccounts {
         createdAt,
         expiresAt,
       );
-    // The new login is no candidate: after the clock was put back it looks like the oldest.
+    // By the order in which they came, not by their times: the clock may have been put back.
     this.#scope
       .sql(`
         DELETE FROM human_logins WHERE rowid IN (
-          SELECT rowid FROM human_logins WHERE actor_id = ? AND digest <> ?
-          ORDER BY created_at DESC, rowid DESC LIMIT -1 OFFSET ?
+          SELECT rowid FROM human_logins WHERE actor_id = ? ORDER BY rowid DESC LIMIT -1 OFFSET ?
         )`)
-      .run(context.actorId, digest, MAX_LOGINS - 1);
+      .run(context.actorId, MAX_LOGINS);
     this.#changes.emit();
     return { token, login: Object.freeze({ digest, principal, context, createdAt }) };
   }

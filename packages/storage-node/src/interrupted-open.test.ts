@@ -1,12 +1,13 @@
 import assert from "node:assert/strict";
-import { type ChildProcess, fork } from "node:child_process";
+import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { cpSync } from "node:fs";
+import { chmodSync, cpSync, readdirSync } from "node:fs";
 import { join } from "node:path";
 import { describe, test } from "node:test";
 import { setTimeout } from "node:timers/promises";
 import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import { openManagedDatabase } from "@quillmoor/sqlite-node/open";
+import { asOrdinaryUser } from "@quillmoor/sqlite-node/testing/ordinary-user";
 import { openServerDatabase } from "./server-database.ts";
 import { SERVER_MIGRATIONS } from "./server-migrations.ts";
 import { writeLegacyStores } from "./testing/legacy-stores.ts";
@@ -50,14 +51,31 @@ describe("a server directory", { concurrency: true }, () => {
     const openers = await Promise.all([startOpener(directory), startOpener(directory)]);
     const answers = openers.map((opener) => once(opener, "message"));
     for (const opener of openers) opener.send("open");
-    assert.deepEqual((await Promise.all(answers)).map(([answer]) => answer).sort(), ["ELOCKED", "fresh"]);
+    const found = (await Promise.all(answers)).map(([answer]) => answer);
     await Promise.all(openers.map(kill));
+    assert.deepEqual(found.sort(), ["ELOCKED", "fresh"]);
     assert.equal((await openAndCount(directory)).status, "up-to-date");
+  });
+
+  test("opens when it was restored from a write-protected copy", { skip: process.platform === "win32" }, async (t) => {
+    const directory = temporaryDirectory(t);
+    await openAndCount(directory);
+    for (const entry of readdirSync(directory, { withFileTypes: true })) {
+      if (entry.isFile()) chmodSync(join(directory, entry.name), 0o400);
+    }
+    chmodSync(directory, 0o500);
+    const opener = await startOpener(directory);
+    const answer = once(opener, "message");
+    opener.send("open");
+    const [status] = await answer;
+    await kill(opener);
+    assert.equal(status, "up-to-date");
   });
 });
 
 async function startOpener(directory: string): Promise<ChildProcess> {
-  const opener = fork(new URL("./interrupted-open.fixture.ts", import.meta.url), [directory]);
+  const [program, args] = asOrdinaryUser(new URL("./interrupted-open.fixture.ts", import.meta.url), [directory]);
+  const opener = spawn(program, args, { stdio: ["ignore", "inherit", "inherit", "ipc"] });
   await once(opener, "message");
   return opener;
 }

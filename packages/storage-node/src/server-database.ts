@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync } from "node:fs";
+import { chmodSync, existsSync, mkdirSync } from "node:fs";
 import { join } from "node:path";
 import type { DatabaseSync } from "node:sqlite";
 import { syncDirectory } from "@quillmoor/private-files/private-files";
@@ -29,6 +29,8 @@ export async function openServerDatabase(directory: string): Promise<ServerDatab
   const composition = serverMigrationComposition();
   verifyExtensionFamilies(composition);
   mkdirSync(directory, { recursive: true, mode: 0o700 });
+  // A restored one may be write-protected, and then nobody could lock it.
+  chmodSync(directory, 0o700);
   const unlock = acquireProcessWriter(join(directory, SERVER_LOCK));
   try {
     const location = join(directory, SERVER_DATABASE);

@@ -114,10 +114,13 @@ test("a reload that fails closes what must not be read alone, and switches off w
   };
   const actors = new PermissionReadCache(load, { owner });
   const conversations = new PermissionReadCache(load, { owner, dispensable: true });
+  const alone = new PermissionReadCache(load, { dispensable: true });
   fails = true;
   assert.throws(() => withPermissionWrite(() => {}, actors), { message: "disk I/O error" });
   assert.throws(() => actors.get("a", direct), { message: "Permission projection is unavailable" });
   assert.equal(conversations.get("a", direct), direct());
+  const written = withPermissionWrite(() => "written", alone);
+  assert.deepEqual([written, alone.get("a", direct)], ["written", direct()]);
   fails = false;
   withPermissionWrite(() => {}, actors);
   assert.deepEqual([actors.get("a", direct), conversations.get("a", direct)], ["from memory", direct()]);

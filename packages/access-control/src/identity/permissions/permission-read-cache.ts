@@ -64,8 +64,9 @@ function republish(): void {
       projection.publish(staged[index]!);
     });
   } catch (error) {
-    for (const projection of pending) projection.withdraw();
-    throw error;
+    const readable = pending.map((projection) => projection.withdraw());
+    // The write is done. While all can still be read, nobody needs to hear that it is slower now.
+    if (readable.includes(false)) throw error;
   }
 }
 
@@ -185,10 +186,11 @@ export class PermissionReadCache {
     this.#bytes = 0;
   }
 
-  /** Nothing is served from memory after a reload that failed. */
-  withdraw(): void {
+  /** Nothing is served from memory after a reload that failed. Answers whether the database is read instead. */
+  withdraw(): boolean {
     this.invalidate();
     if (this.#dispensable) this.#enabled = false;
+    return !this.#enabled;
   }
 
   /** Either this is an error or every later read goes to the database. */

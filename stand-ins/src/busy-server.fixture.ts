@@ -6,7 +6,7 @@ import { type Crowd, keepReceipt, readReceipts } from "./testing/crowd.ts";
 import { TestServer } from "./testing/test-server.ts";
 
 const [directory, crowd] = process.argv.slice(2) as [string, string];
-const { humans, bots, groupId }: Crowd = JSON.parse(crowd);
+const { login, humans, bots, groupId }: Crowd = JSON.parse(crowd);
 const [owner, guest] = [humans[0]!, humans.at(-1)!];
 
 const server = await TestServer.start(directory, undefined, {
@@ -73,7 +73,7 @@ async function keepChanging(): Promise<void> {
     const change = { ...member, present, clientRequestId: randomUUID() };
     await collaboration.communicate(owner, "quillmoor/channels/group/member/set", change);
     for (const { actorId } of bots) {
-      await server.network.setGrant(owner, guest.actorId, actorId, "execution.queue", present);
+      await server.network.setGrant(login, guest.actorId, actorId, "execution.queue", present);
     }
   }
 }

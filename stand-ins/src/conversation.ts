@@ -8,6 +8,7 @@ import type {
 } from "@quillmoor/access-control/channels/channel-records";
 import type { ExecutionRequestView } from "@quillmoor/access-control/collaboration/core/request-lookups";
 import type { SendResult } from "@quillmoor/access-control/collaboration/core/send-keys";
+import type { HumanLogin } from "@quillmoor/access-control/identity/logins/human-accounts";
 import { MAX_CONTENT } from "@quillmoor/access-control/ledger/fields";
 import type { ExecutionState } from "@quillmoor/access-control/ledger/ledger-rows";
 import { parsePrincipal, type VerifiedPrincipal } from "@quillmoor/identity-core/principal";
@@ -39,17 +40,18 @@ export class Conversation {
 
   /** Signs the person in. The first time it also makes the bot. */
   static async open(network: NetworkSide): Promise<Conversation> {
-    const person = await signIn(network);
+    const login = await signIn(network);
+    const person = login.context;
     const { actors, collaboration } = network;
     const made = actors.list().find(({ createdBy }) => createdBy === person.actorId);
     const { id: botId } =
-      made ?? (await network.administer(person, (core, fence) => core.createSession(fence, BOT_NAME, person.actorId)));
+      made ?? (await network.administer(login, (core, fence) => core.createSession(fence, BOT_NAME, person.actorId)));
     // Said again every time: the first start may have ended in between.
-    await network.setGrant(person, person.actorId, botId, "message.send", true);
-    await network.setGrant(person, person.actorId, botId, "execution.queue", true);
-    await network.setGrant(person, botId, person.actorId, "message.send", true);
+    await network.setGrant(login, person.actorId, botId, "message.send", true);
+    await network.setGrant(login, person.actorId, botId, "execution.queue", true);
+    await network.setGrant(login, botId, person.actorId, "message.send", true);
     if (!collaboration.binding(botId)) await collaboration.bind(botId, THREAD, 0, () => {});
-    const { token } = await network.administer(person, (core, fence) =>
+    const { token } = await network.administer(login, (core, fence) =>
       core.issueCredential(fence, botId, Date.now() + 30 * DAY, person.actorId),
     );
     return new Conversation(network, person, actors.authenticateSession(token)!);
@@ -86,7 +88,7 @@ export class Conversation {
 
   async send(content: string): Promise<SentMessage> {
     // A login ends after some hours.
-    if (!this.#network.actors.isCurrent(this.#person)) this.#person = await signIn(this.#network);
+    if (!this.#network.actors.isCurrent(this.#person)) this.#person = (await signIn(this.#network)).context;
     const { messageId, requestId } = await this.#call<SendResult>("send", {
       targetActorId: this.bot.actorId,
       content,
@@ -149,7 +151,7 @@ function notSent(error: NodeJS.ErrnoException): PlainFailure {
   return new PlainFailure(`The message was not sent: ${reason}.`, { cause: error });
 }
 
-function signIn(network: NetworkSide): Promise<ActorContext> {
+function signIn(network: NetworkSide): Promise<HumanLogin> {
   return network.signIn(thePerson());
 }
 

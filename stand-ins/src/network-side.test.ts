@@ -5,24 +5,25 @@ import { test } from "node:test";
 import { parsePrincipal } from "@quillmoor/identity-core/principal";
 import { createDirectory, TestServer } from "./testing/test-server.ts";
 
-test("an administrator who was just disabled changes nothing any more", async (t) => {
+test("an administrator who was just disabled or signed out changes nothing any more", async (t) => {
   const { network } = await TestServer.start(createDirectory(t));
   t.after(() => network.close());
   const signIn = (subject: string) =>
-    network.signIn(
+    network.issueLogin(
       parsePrincipal({ provider: "directory", subject, displayName: subject, expiresAt: Date.now() + 1e6 }),
     );
-  const ann = await signIn("ann");
+  const { login: ann } = await signIn("ann");
+  const switchActor = (actorId: string, enabled: boolean) =>
+    network.administer(ann, (core, fence) => core.setEnabled(fence, actorId, enabled, ann.context.actorId));
   for (let round = 0; round < 20; round += 1) {
-    const ben = await signIn("ben");
-    const switchBen = (enabled: boolean) =>
-      network.administer(ann, (core, fence) => core.setEnabled(fence, ben.actorId, enabled, ann.actorId));
-    const disabled = switchBen(false);
+    const { token, login: ben } = await signIn("ben");
+    const { actorId } = ben.context;
+    const ended = round % 2 === 0 ? switchActor(actorId, false) : network.revokeLogin(token);
     // It waits in the worker while the other one commits.
-    const late = network.administer(ben, (core, fence) => core.createSession(fence, `Bot ${round}`, ben.actorId));
+    const late = network.administer(ben, (core, fence) => core.createSession(fence, `Bot ${round}`, actorId));
     await assert.rejects(late, { message: "Authorization changed before the write committed" });
-    await disabled;
-    await switchBen(true);
+    await ended;
+    await switchActor(actorId, true);
   }
 });
 

@@ -2,13 +2,16 @@ import { join } from "node:path";
 import { Collaboration } from "@quillmoor/access-control/collaboration/collaboration";
 import { ActorStore } from "@quillmoor/access-control/identity/actors/actor-store";
 import { answerPending, serveCommitFence } from "@quillmoor/access-control/identity/fenced-writes/commit-fence";
-import { HumanAccounts, type IssuedLogin } from "@quillmoor/access-control/identity/logins/human-accounts";
+import {
+  HumanAccounts,
+  type HumanLogin,
+  type IssuedLogin,
+} from "@quillmoor/access-control/identity/logins/human-accounts";
 import { OrchestrationRuntimeClient } from "@quillmoor/access-control/orchestration/client/orchestration-runtime-client";
 import type { OrchestrationTransport } from "@quillmoor/access-control/orchestration/client/orchestration-runtime-contract";
 import { coreOrchestrationTransport } from "@quillmoor/access-control/orchestration/client/orchestration-transports";
 import type { ServerCoreData, ServerCoreMethods } from "@quillmoor/headless-server/server-core.worker";
 import type { VerifiedPrincipal } from "@quillmoor/identity-core/principal";
-import type { ActorContext } from "@quillmoor/identity-core/types";
 import { type AttachedServerDatabase, attachServerDatabase } from "@quillmoor/storage-node/attach";
 import type { ServerOwnerWorkerData } from "@quillmoor/storage-node/owner-entry";
 import { SERVER_DATABASE } from "@quillmoor/storage-node/server-directory";
@@ -35,8 +38,10 @@ export class NetworkSide {
   readonly collaboration: Collaboration;
   readonly #core: WorkerOwner<ServerCoreMethods>;
   readonly #database: AttachedServerDatabase;
-  /** The actors as stored. `actors` learns of a commit only after it. */
+  /** Reads the actors as they are stored. `actors` learns of a commit only after it. */
   readonly #storedActors: ActorStore;
+  /** The logins that hold by them. */
+  readonly #storedAccounts: HumanAccounts;
   readonly #storage: OrchestrationRuntimeClient;
   readonly #host: StandInEngineHost;
   readonly #stopServing: () => void;
@@ -83,6 +88,7 @@ export class NetworkSide {
     this.#storage = new OrchestrationRuntimeClient(storage(core, database));
     this.actors = new ActorStore(this.#database);
     this.#storedActors = new ActorStore(this.#database, Date.now, { permissionProjection: false });
+    this.#storedAccounts = new HumanAccounts(this.#database, this.#storedActors);
     this.accounts = new HumanAccounts(this.#database, this.actors);
     this.collaboration = new Collaboration(this.#database, this.actors, host, Date.now, undefined, this.#storage);
     host.serve(this.collaboration);
@@ -90,8 +96,8 @@ export class NetworkSide {
   }
 
   /** Signs in a person whom an identity provider has verified. */
-  async signIn(principal: VerifiedPrincipal): Promise<ActorContext> {
-    return (await this.issueLogin(principal)).login.context;
+  async signIn(principal: VerifiedPrincipal): Promise<HumanLogin> {
+    return (await this.issueLogin(principal)).login;
   }
 
   /** The same for a browser, which shows the token from then on. */
@@ -107,7 +113,7 @@ export class NetworkSide {
 
   /** Lets an actor do something to another one, or no longer. */
   async setGrant(
-    administrator: ActorContext,
+    administrator: HumanLogin,
     actorId: string,
     resource: string,
     action: string,
@@ -115,7 +121,7 @@ export class NetworkSide {
   ): Promise<void> {
     this.actors.checkGrant(actorId, resource, action, isGranted);
     await this.administer(administrator, (core, fence) =>
-      core.setCheckedGrant(fence, actorId, resource, action, isGranted, administrator.actorId),
+      core.setCheckedGrant(fence, actorId, resource, action, isGranted, administrator.context.actorId),
     );
   }
 
@@ -124,13 +130,13 @@ export class NetworkSide {
    * login holds when the write commits.
    */
   async administer<Result>(
-    administrator: ActorContext,
+    administrator: HumanLogin,
     write: (core: OwnerCalls<ServerCoreMethods>, fence: number) => Promise<Result>,
   ): Promise<Result> {
     // Tokens are signed 32-bit numbers.
     this.#lastToken = (this.#lastToken + 1) | 0;
     const token = this.#lastToken;
-    this.#approvals.set(token, () => this.#storedActors.isCurrent(administrator));
+    this.#approvals.set(token, () => this.#storedAccounts.byDigest(administrator.digest) !== null);
     try {
       const result = await write(this.#core.call, token);
       this.actors.ownerCommitted();
@@ -146,6 +152,7 @@ export class NetworkSide {
       () => this.collaboration.close(),
       () => this.#storage.close(),
       () => this.accounts.close(),
+      () => this.#storedAccounts.close(),
       () => this.#storedActors.close(),
       () => this.actors.close(),
       () => this.#database.close(),

@@ -71,7 +71,7 @@ test("what its sender may no longer ask for is never taken, not even when the ho
   await offered.promise;
   // While the host hesitates there is no other pass, so this one waits.
   sent.push(await server.send(people, { key: "waiting" }));
-  await server.network.setGrant(people.ann, people.ann.actorId, people.helperId, "execution.queue", false);
+  await server.network.setGrant(people.login, people.ann.actorId, people.helperId, "execution.queue", false);
   admitted.resolve(true);
   await server.deliver();
   for (const { requestId } of sent) {

@@ -2,6 +2,7 @@ import { cpSync } from "node:fs";
 import { join } from "node:path";
 import type { ExecutionIntent } from "@quillmoor/access-control/collaboration/core/execution-requests";
 import type { SendResult } from "@quillmoor/access-control/collaboration/core/send-keys";
+import type { HumanLogin } from "@quillmoor/access-control/identity/logins/human-accounts";
 import type { OrchestrationTransport } from "@quillmoor/access-control/orchestration/client/orchestration-runtime-contract";
 import { nodeOrchestrationTransport } from "@quillmoor/access-control/orchestration/client/orchestration-transports";
 import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
@@ -42,17 +43,18 @@ export class TestServer {
   async introduce(): Promise<People> {
     const { network } = this;
     const expiresAt = Date.now() + DAY;
-    const ann = await network.signIn(
+    const login = await network.signIn(
       parsePrincipal({ provider: "directory", subject: "ann", displayName: "Ann", expiresAt }),
     );
-    const { id: helperId } = await network.administer(ann, (core, fence) =>
+    const ann = login.context;
+    const { id: helperId } = await network.administer(login, (core, fence) =>
       core.createSession(fence, "Helper", ann.actorId),
     );
     for (const action of ["message.send", "execution.queue", "execution.steer"]) {
-      await network.setGrant(ann, ann.actorId, helperId, action, true);
+      await network.setGrant(login, ann.actorId, helperId, action, true);
     }
     await network.collaboration.bind(helperId, "thread-1", 0, () => {});
-    return { ann, helperId };
+    return { login, ann, helperId };
   }
 
   /** Ann writes to Helper, who is to work on it. */
@@ -70,6 +72,8 @@ export class TestServer {
 }
 
 export interface People {
+  /** Ann's. */
+  readonly login: HumanLogin;
   readonly ann: ActorContext;
   readonly helperId: string;
 }

@@ -82,9 +82,7 @@ export class ZavirariVadUziru {
   /** Whatever the value is: the other readers know what theirs must look like. */
   readValue(account: string, host: string): GitVaultRecord<unknown> {
     validateKey(account, host);
-    const row = this.#find.get(account, host);
-    if (row === undefined) return { revision: 0, credential: null };
-    const { revision, credential } = row;
+    const { revision, credential } = this.#row(account, host);
     return { revision, credential: credential && this.#decrypt(account, host, credential) };
   }
 
@@ -163,8 +161,10 @@ export class ZavirariVadUziru {
     writeTransaction(
       this.#database,
       () => {
-        // Really opened, not only looked up: a value that doesn't open must not be overwritten.
-        if (this.readValue(account, host).revision !== revision) throw new GitVaultError("conflict", 409);
+        const current = this.#row(account, host);
+        // Whatever it is, a value that doesn't open must not be overwritten.
+        if (current.credential) this.#open(account, host, current.credential).fill(0);
+        if (current.revision !== revision) throw new GitVaultError("conflict", 409);
         this.#put.run(account, host, revision + 1, sealed);
       },
       (cause) => new WorkerOwnerFatal("Vault write could not be undone", { cause }),
@@ -193,17 +193,26 @@ export class ZavirariVadUziru {
     }
   }
 
+  #row(account: string, host: string): SealedRow {
+    return this.#find.get(account, host) ?? { revision: 0, credential: null };
+  }
+
   #opens({ account, host, credential }: SealedSample): boolean {
     try {
-      this.#decrypt(account, host, credential);
+      this.#open(account, host, credential).fill(0);
       return true;
     } catch {
       return false;
     }
   }
 
+  /** The clear bytes, which are the caller's to wipe. */
+  #open(account: string, host: string, sealed: Uint8Array): Uint8Array {
+    return this.#cipher.open(this.aad(account, host), sealed);
+  }
+
   #decrypt(account: string, host: string, sealed: Uint8Array): unknown {
-    const clear = this.#cipher.open(this.aad(account, host), sealed);
+    const clear = this.#open(account, host, sealed);
     try {
       return JSON.parse(utf8Decode(clear));
     } finally {

@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs";
 import { parseArgs } from "node:util";
 import { sha256Hex } from "@quillmoor/encoding/digests";
-import { type DaemonBehaviour, StandInDaemon } from "./stand-in-daemon.ts";
+import { type DaemonBehaviour, DaemonNotNeeded, StandInDaemon } from "./stand-in-daemon.ts";
 
 /** Runs this process as the daemon that its command line describes, until somebody ends it. */
 export async function runDaemon(behaviour: DaemonBehaviour = {}): Promise<never> {
@@ -18,6 +18,10 @@ export async function runDaemon(behaviour: DaemonBehaviour = {}): Promise<never>
     console.log(`${new Date().toISOString()} Daemon ${process.pid} has ended`);
     process.exit(0);
   } catch (error) {
+    if (error instanceof DaemonNotNeeded) {
+      console.log(`${new Date().toISOString()} Daemon ${process.pid} isn't needed: another one serves`);
+      process.exit(0);
+    }
     console.error(error);
     process.exit(1);
   }

@@ -131,20 +131,32 @@ test("whoever asks while the daemon closes gets the next one", async () => {
   await closing;
 });
 
-test("a login that ended while the machine slept is followed by a new one", async (context) => {
-  // While a machine sleeps its clock goes on, and its timers don't.
-  context.mock.timers.enable({ apis: ["Date", "setInterval"], now: Date.now() });
-  const runtimeDirectory = join(directory, "asleep");
+/** For a daemon in this process, with a profile of its own. */
+function daemonOptions(profile: string) {
+  const runtimeDirectory = join(directory, profile);
   mkdirSync(runtimeDirectory);
-  const endpoint = join(runtimeDirectory, "d.sock");
-  const client = await openManager(endpoint);
-  const daemon = await StandInDaemon.start({
-    endpoint,
+  return {
+    endpoint: join(runtimeDirectory, "d.sock"),
     runtimeDirectory,
     accountDirectory: join(runtimeDirectory, "human-account"),
     authToken: readFileSync(join(directory, "token"), "utf8").trim(),
     fingerprint: sha256Hex(readFileSync(daemonEntry)),
-  });
+  };
+}
+
+test("a daemon that waits for the place of another one gives up once that serves, of whatever build", async (context) => {
+  const options = daemonOptions("slow");
+  const starting = StandInDaemon.start({ ...options, buildId: "quillmoor-daemon-v3" });
+  context.after(async () => (await starting).close());
+  await assert.rejects(StandInDaemon.start(options), { name: "DaemonNotNeeded" });
+});
+
+test("a login that ended while the machine slept is followed by a new one", async (context) => {
+  // While a machine sleeps its clock goes on, and its timers don't.
+  context.mock.timers.enable({ apis: ["Date", "setInterval"], now: Date.now() });
+  const options = daemonOptions("asleep");
+  const client = await openManager(options.endpoint);
+  const daemon = await StandInDaemon.start(options);
   context.after(() => daemon.close());
   const account = await client.attachAccount("http://127.0.0.1:1", async () => {});
   humanSession = account.sessionToken;

@@ -1,9 +1,11 @@
 import { rmSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
+import { connectDaemon, DaemonBuildMismatchError } from "@quillmoor/daemon-ipc/connect-daemon";
 import type { DaemonJsonLineChannel } from "@quillmoor/daemon-ipc/daemon-json-line-channel";
 import type { DaemonHelloFrame, DesktopFrame, RelayRequestFrame } from "@quillmoor/daemon-ipc/frames";
 import { DaemonServer, tell } from "@quillmoor/daemon-ipc/testing/daemon-server";
+import { FileLocked } from "@quillmoor/sqlite-node/exclusive-file";
 import { acquireOwnerLock } from "@quillmoor/sqlite-node/writer-lock";
 import { closeAll } from "@quillmoor/worker-owner/close-all";
 import { StandInAgent } from "../agent.ts";
@@ -37,8 +39,14 @@ interface DaemonOptions extends DaemonBehaviour {
   readonly fingerprint: string;
 }
 
-/** How many seconds an older daemon may take to close. */
-const LOCK_RETRIES = 60;
+/** How long an older daemon may take to close. */
+const CLOSING_MS = 60_000;
+const LOOK_MS = 1000;
+
+/** Another daemon serves the profile already. */
+export class DaemonNotNeeded extends Error {
+  override readonly name = "DaemonNotNeeded";
+}
 
 /**
  * Takes the place of the daemon: it serves a server directory to the desktop of a profile, and goes on without it. One
@@ -55,7 +63,7 @@ export class StandInDaemon {
   #pages: WorkbenchPages | undefined;
   #closed: Promise<void> | undefined;
 
-  /** Waits for an older daemon of the same profile to end. */
+  /** Waits for a closing daemon of the same profile to end. Fails when one serves there. */
   static async start(options: DaemonOptions): Promise<StandInDaemon> {
     const daemon = new StandInDaemon(options);
     try {
@@ -94,9 +102,8 @@ export class StandInDaemon {
   }
 
   async #open(): Promise<void> {
-    const { endpoint, runtimeDirectory, accountDirectory, startMs = 0, turnMs } = this.#options;
-    const lock = join(runtimeDirectory, "quillmoor-daemon.lock");
-    this.#closers.push(await acquireOwnerLock(lock, { retries: LOCK_RETRIES }));
+    const { endpoint, accountDirectory, startMs = 0, turnMs } = this.#options;
+    this.#closers.push(await this.#takePlace());
     const accountEndpoint = join(dirname(endpoint), "account.sock");
     const terminalEndpoint = join(dirname(endpoint), "terminal.sock");
     // A daemon that was killed leaves its sockets behind.
@@ -130,6 +137,33 @@ export class StandInDaemon {
     this.#closers.push(await serveTerminals(conversation, accountDirectory, terminalEndpoint));
     await pause(startMs);
     await this.#server.listen(endpoint);
+  }
+
+  async #takePlace(): Promise<() => void> {
+    const patience = AbortSignal.timeout(CLOSING_MS);
+    for (;;) {
+      try {
+        return await acquireOwnerLock(join(this.#options.runtimeDirectory, "quillmoor-daemon.lock"));
+      } catch (error) {
+        if (!(error instanceof FileLocked) || patience.aborted) throw error;
+      }
+      // One that was still starting may be there by now. Else we would follow it, when nobody wants a daemon any more.
+      if (await this.#isServed()) throw new DaemonNotNeeded("Another daemon serves already");
+      await pause(LOOK_MS);
+    }
+  }
+
+  /** Whether a daemon answers, of whatever build. One that is closing hangs up. */
+  async #isServed(): Promise<boolean> {
+    const { endpoint, authToken } = this.#options;
+    const greeting = { endpoint, authToken, role: "control", connectionId: `probe:${process.pid}` } as const;
+    try {
+      const { channel } = await connectDaemon({ ...greeting, expectedFingerprint: null, humanSession: undefined });
+      channel.close();
+      return true;
+    } catch (error) {
+      return error instanceof DaemonBuildMismatchError;
+    }
   }
 
   async #close(): Promise<void> {

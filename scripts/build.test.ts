@@ -41,7 +41,7 @@ test("the bundled server core opens a directory", async (t) => {
 
 test("the bundled owner of the terminals opens one", { skip: process.platform === "win32" }, async (t) => {
   const directory = temporaryDirectory(t);
-  const worker = new URL("../local-agent-host/src/terminals/terminal-admission.worker.ts", import.meta.url);
+  const worker = new URL("../local-agent-host/src/terminals/journal/terminal-admission.worker.ts", import.meta.url);
   await bundleWorkers([fileURLToPath(worker)], directory);
   await bundleLocalAgentHost(directory);
   symlinkSync(fileURLToPath(new URL("../node_modules", import.meta.url)), join(directory, "node_modules"));

@@ -51,7 +51,7 @@ async function open(profile: string): Promise<void> {
 /** One sentence about what the desktop needs and this machine lacks; null when it lacks nothing. */
 async function missingForWindow(): Promise<string | null> {
   if (process.platform !== "linux") return "Quillmoor's window opens on Linux only, so this is its conversation.";
-  const { findEngine } = await import("../packages/desktop-runtime/src/chromium/find-engine.ts");
+  const { findEngine } = await import("../packages/desktop-runtime/src/chromium/engine/find-engine.ts");
   const { hasDisplay } = await import("../packages/desktop-runtime/src/linux/programs.ts");
   const needs = [
     ...(findEngine() === null ? ["Chromium: install the package chromium"] : []),

@@ -11,7 +11,7 @@ import {
   type MemberRow,
   MembershipStore,
 } from "@quillmoor/access-control/identity/permissions/membership-store";
-import { orchestrationRuntimeOwnerMethods } from "@quillmoor/access-control/orchestration/storage/orchestration-runtime-owner-methods";
+import { orchestrationRuntimeOwnerMethods } from "@quillmoor/access-control/orchestration/writer/orchestration-runtime-owner-methods";
 import { serverSpacesOwnerMethods } from "@quillmoor/access-control/spaces/server-spaces-owner-methods";
 import { projectModelCatalog } from "@quillmoor/model-usage-policy/project-models";
 import {

@@ -10,8 +10,8 @@ import type { StartData } from "@quillmoor/assets/assets-storage.fixture";
 import { admissionOf } from "@quillmoor/assets/testing/proofs";
 import { openServerDirectory } from "@quillmoor/assets/testing/server-directory";
 import { WorkerOwner } from "@quillmoor/worker-owner/client";
-import type { TerminalEnvironmentReservation } from "./terminals/terminal-environment-launch.ts";
-import { startTerminalPtyOwner } from "./terminals/terminal-owner.ts";
+import type { TerminalEnvironmentReservation } from "./terminals/owner/terminal-environment-launch.ts";
+import { startTerminalPtyOwner } from "./terminals/owner/terminal-owner.ts";
 import type { ProcessIdentity } from "./terminals/terminal-protocol.ts";
 import { TerminalPeer } from "./testing/terminal-peer.ts";
 

@@ -1,5 +1,5 @@
 // The terminal owner as a program of its own: terminals go on here when a window or the daemon ends.
-import { startTerminalPtyOwner } from "./terminals/terminal-owner.ts";
+import { startTerminalPtyOwner } from "./terminals/owner/terminal-owner.ts";
 
 const [mode, directory, endpoint] = process.argv.slice(2);
 if (mode !== "--terminal-pty-owner" || directory === undefined || endpoint === undefined) {

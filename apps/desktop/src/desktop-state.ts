@@ -6,7 +6,7 @@ import type { AppWindow } from "@quillmoor/desktop-runtime/contract/window";
 import type { LocaleRuntime } from "@quillmoor/i18n/locale-runtime";
 import type { ManagedDatabase } from "@quillmoor/sqlite-node/open";
 import type { BrowserGuests } from "./browser/browser-guests.ts";
-import type { BrowserPermissionPolicy } from "./browser/browser-permission-policy.ts";
+import type { BrowserPermissionPolicy } from "./browser/permissions/browser-permission-policy.ts";
 import type { DesktopLifecycle } from "./lifecycle/desktop-lifecycle.ts";
 import type { DesktopPowerSaveCoordinator } from "./power/desktop-power-save-coordinator.ts";
 import type { SleepBlocker } from "./power/sleep-blocker.ts";

@@ -2,7 +2,7 @@ import type { ChildProcess } from "node:child_process";
 import { once } from "node:events";
 import { connect, type Socket } from "node:net";
 import { setTimeout } from "node:timers/promises";
-import { encodeTerminalOwnerFrame, terminalOwnerFrameReader } from "../terminals/terminal-frames.ts";
+import { encodeTerminalOwnerFrame, terminalOwnerFrameReader } from "../terminals/owner/terminal-frames.ts";
 import {
   type ProcessIdentity,
   type ProcessSpawnParams,

@@ -1,7 +1,7 @@
 import type { Page } from "@quillmoor/desktop-runtime/contract/page";
 import { type AutomationInvocation, type CdpAutomation, createCdpAutomation } from "./automation.ts";
 import type { BrowserAutomationError } from "./automation-errors.ts";
-import { createGuestCdpOwner, type GuestCdpOwner } from "./guest-cdp-owner.ts";
+import { createGuestCdpOwner, type GuestCdpOwner } from "./channel/guest-cdp-owner.ts";
 
 /** An agent that works in a page. */
 export class Agent {

@@ -1,6 +1,6 @@
 import { reportComparedTimes } from "@quillmoor/encoding/testing/compared-times";
 import { Agent } from "./agent.fixture.ts";
-import { declaration } from "./page-functions.ts";
+import { declaration } from "./page/page-functions.ts";
 import { realPages } from "./real-pages.fixture.ts";
 
 const real = await realPages();

@@ -1,10 +1,10 @@
 import { isText } from "@quillmoor/encoding/value-rules";
 import { click, fill, press, scroll } from "./act.ts";
 import { type AutomationMethod, asFailure, failure, OBSERVING_METHODS } from "./automation-errors.ts";
-import { boundedTimeout } from "./cdp-task.ts";
+import { boundedTimeout } from "./channel/cdp-task.ts";
+import type { GuestCdpOwner } from "./channel/guest-cdp-owner.ts";
 import { ElementSnapshots } from "./element-snapshots.ts";
 import { createFrames } from "./frames.ts";
-import type { GuestCdpOwner } from "./guest-cdp-owner.ts";
 import { InputReleases } from "./input-releases.ts";
 import { type BrowserContextResult, type BrowserInspectResult, inspect, readContext, wait } from "./observe.ts";
 import { type AutomationParts, OperationCall } from "./operation-call.ts";

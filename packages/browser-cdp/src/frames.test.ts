@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
 import { failure } from "./automation-errors.ts";
+import type { CdpEvent } from "./channel/guest-cdp-owner.ts";
 import { createFrames } from "./frames.ts";
-import type { CdpEvent } from "./guest-cdp-owner.ts";
 import { type AutomationParts, OperationCall } from "./operation-call.ts";
 
 /** A page with a frame of the same process, "near", and one of another, "far". */

@@ -1,7 +1,7 @@
 import type { Protocol } from "devtools-protocol";
 import { failure } from "./automation-errors.ts";
-import type { CdpEvent, GuestCdpOwner } from "./guest-cdp-owner.ts";
-import type { Answer, Method, Params } from "./protocol.ts";
+import type { CdpEvent, GuestCdpOwner } from "./channel/guest-cdp-owner.ts";
+import type { Answer, Method, Params } from "./channel/protocol.ts";
 
 export interface AutomationFrame {
   id: string;

@@ -1,6 +1,6 @@
 import { type BrowserAutomationError, failure } from "./automation-errors.ts";
+import type { GuestCdpOwner } from "./channel/guest-cdp-owner.ts";
 import { fulfilledWithin } from "./fulfilled-within.ts";
-import type { GuestCdpOwner } from "./guest-cdp-owner.ts";
 
 /** Lets go of pressed buttons and keys. */
 export class InputReleases {

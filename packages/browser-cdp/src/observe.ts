@@ -5,7 +5,7 @@ import type { ElementReference } from "./element-snapshots.ts";
 import type { AutomationFrame, AutomationWorld } from "./frames.ts";
 import type { OperationCall } from "./operation-call.ts";
 import type { PageContext } from "./page/context.ts";
-import type { PageFunctions } from "./page-functions.page.ts";
+import type { PageFunctions } from "./page/page-functions.page.ts";
 import type { AutomationInputs } from "./requests.ts";
 
 /** What an agent gets to know of an element. It names it by its `ref` and the revision of the inspection. */

@@ -1,13 +1,13 @@
 import type { Protocol } from "devtools-protocol";
 import { failure } from "./automation-errors.ts";
+import type { GuestCdpOwner } from "./channel/guest-cdp-owner.ts";
+import type { Answer, Method, Params } from "./channel/protocol.ts";
 import type { ElementSnapshots } from "./element-snapshots.ts";
 import type { AutomationFrame, AutomationWorld, Frames, FramesCall } from "./frames.ts";
 import { fulfilledWithin } from "./fulfilled-within.ts";
-import type { GuestCdpOwner } from "./guest-cdp-owner.ts";
 import type { InputReleases } from "./input-releases.ts";
-import type { PageFunctions } from "./page-functions.page.ts";
-import { declaration, type PageFunction } from "./page-functions.ts";
-import type { Answer, Method, Params } from "./protocol.ts";
+import type { PageFunctions } from "./page/page-functions.page.ts";
+import { declaration, type PageFunction } from "./page/page-functions.ts";
 
 /** What the operations of one page share. */
 export interface AutomationParts {

@@ -7,8 +7,8 @@ import { afterEach, beforeEach, type TestContext, test } from "node:test";
 import { sha256Hex } from "@quillmoor/encoding/digests";
 import { type DaemonClientOptions, QuillmoorDaemonClientManager } from "./daemon-client-manager.ts";
 import type { DaemonJsonLineChannel } from "./daemon-json-line-channel.ts";
+import { DaemonServer, type DaemonServerOptions, refuse, tell } from "./daemon-server.ts";
 import type { Behaviour } from "./testing/daemon.fixture.ts";
-import { DaemonServer, type DaemonServerOptions, refuse, tell } from "./testing/daemon-server.ts";
 
 const FIXTURE = new URL("./testing/daemon.fixture.ts", import.meta.url);
 

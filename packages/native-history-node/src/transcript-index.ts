@@ -7,8 +7,8 @@ import { withReadOnlyDatabase } from "@quillmoor/sqlite-node/connection";
 import { primaryResultCode } from "@quillmoor/sqlite-node/errors";
 import { type ManagedDatabase, type ManagedDatabaseOutcome, openManagedDatabase } from "@quillmoor/sqlite-node/open";
 import { nodeSqlDatabase } from "@quillmoor/sqlite-node/sql-database";
+import { stamp } from "./file-stamp.ts";
 import { TRANSCRIPT_CACHE_MIGRATIONS } from "./migrations.ts";
-import { stamp } from "./native-transcript.ts";
 
 const INDEX_NAME = "transcript-index.sqlite";
 const SQLITE_CORRUPT = 11;

@@ -1,6 +1,6 @@
 import { createServer, type IncomingMessage, type ServerResponse } from "node:http";
 import type { DaemonJsonLineChannel } from "@quillmoor/daemon-ipc/daemon-json-line-channel";
-import { tell } from "@quillmoor/daemon-ipc/testing/daemon-server";
+import { tell } from "@quillmoor/daemon-ipc/daemon-server";
 import { randomToken, sha256, timingSafeEqualBytes } from "@quillmoor/encoding/digests";
 import { thePerson } from "../conversation.ts";
 import type { NetworkSide } from "../network-side.ts";

@@ -1,6 +1,6 @@
 import type { DaemonJsonLineChannel } from "@quillmoor/daemon-ipc/daemon-json-line-channel";
+import { tell } from "@quillmoor/daemon-ipc/daemon-server";
 import { type DaemonHelloFrame, isDaemonFrame } from "@quillmoor/daemon-ipc/frames";
-import { tell } from "@quillmoor/daemon-ipc/testing/daemon-server";
 import { isRecord } from "@quillmoor/encoding/value-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { StandInAgent, Turn } from "../agent.ts";

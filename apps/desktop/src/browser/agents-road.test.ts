@@ -13,7 +13,7 @@ import { openFilePrivateStorage } from "../storage/private-storage.ts";
 import type { BrowserAutomationReply } from "./automation-requests.ts";
 import { installBrowserGuests } from "./browser-guests.ts";
 import { registerBrowserRequests } from "./browser-requests.ts";
-import { createSitePermissions } from "./site-permissions.ts";
+import { createSitePermissions } from "./permissions/ask-person.ts";
 
 const real = realRuntime();
 

@@ -2,10 +2,10 @@ import { webUrl } from "@quillmoor/app-host-protocol/web-url";
 import type { Page } from "@quillmoor/desktop-runtime/contract/page";
 import type { PermissionPolicy } from "@quillmoor/desktop-runtime/contract/partition";
 import { closeAllSync } from "@quillmoor/worker-owner/close-all";
-import type { BrowserPermissionPolicy } from "./browser-permission-policy.ts";
 import { createGuestAutomation, type GuestAutomation } from "./guest-automation.ts";
-import { guestPermissions } from "./guest-permissions.ts";
 import { isBrowserPartition } from "./partitions.ts";
+import type { BrowserPermissionPolicy } from "./permissions/browser-permission-policy.ts";
+import { guestPermissions } from "./permissions/guest-requests.ts";
 
 export interface BrowserGuestEntry {
   readonly guest: Page;

@@ -5,7 +5,7 @@ import { registerAutomationRequests } from "./automation-requests.ts";
 import { isMetadataKey, readBrowserMetadata, writeBrowserMetadata } from "./browser-metadata.ts";
 import { clearClosedTabs } from "./closed-tabs.ts";
 import { registerCopyMenuRequests } from "./copy-menu.ts";
-import { changeSiteSettings } from "./site-settings.ts";
+import { changeSiteSettings } from "./permissions/site-settings.ts";
 
 /** What the workbench page asks of the desktop for its browser. */
 export function registerBrowserRequests(desktop: DesktopState): void {

@@ -7,7 +7,7 @@ import { openFilePrivateStorage } from "../storage/private-storage.ts";
 import { openWorkbench } from "../testing/open-workbench.ts";
 import { installBrowserGuests } from "./browser-guests.ts";
 import { registerBrowserRequests } from "./browser-requests.ts";
-import { createSitePermissions } from "./site-permissions.ts";
+import { createSitePermissions } from "./permissions/ask-person.ts";
 
 export const SITE = "https://shop.example/";
 

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { type CAPABILITIES, type CdpAutomation, createCdpAutomation } from "@quillmoor/browser-cdp/automation";
 import { type AutomationMethod, failure, OBSERVING_METHODS } from "@quillmoor/browser-cdp/automation-errors";
-import { createGuestCdpOwner, type GuestCdpOwner } from "@quillmoor/browser-cdp/guest-cdp-owner";
+import { createGuestCdpOwner, type GuestCdpOwner } from "@quillmoor/browser-cdp/channel/guest-cdp-owner";
 import type { Page } from "@quillmoor/desktop-runtime/contract/page";
 
 const MAX_CLIENTS = 8;

@@ -2,7 +2,7 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { BareEngine } from "@quillmoor/desktop-runtime/chromium/bare-engine.fixture";
+import { BareEngine } from "@quillmoor/desktop-runtime/chromium/engine/bare-engine.fixture";
 import { useTestEngine } from "@quillmoor/desktop-runtime/testing/test-engine";
 import "./start-desktop.ts";
 

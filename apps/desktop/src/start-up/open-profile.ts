@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { promisify } from "node:util";
 import { receiveProductUrl, registerDesktopProtocol } from "../bridge/product-urls.ts";
 import { trustedLoginCaller } from "../bridge/trusted-caller.ts";
-import { createSitePermissions } from "../browser/site-permissions.ts";
+import { createSitePermissions } from "../browser/permissions/ask-person.ts";
 import type { DesktopState } from "../desktop-state.ts";
 import { activateDesktopProduct, createDesktopProduct } from "../product/desktop-product.ts";
 import { openDesktopClientStorage } from "../storage/desktop-client-storage.ts";

@@ -3,7 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { TestContext } from "node:test";
 import { QuillmoorDaemonClientManager } from "@quillmoor/daemon-ipc/daemon-client-manager";
-import { DaemonServer, type DaemonServerOptions } from "@quillmoor/daemon-ipc/testing/daemon-server";
+import { DaemonServer, type DaemonServerOptions } from "@quillmoor/daemon-ipc/daemon-server";
 import { sha256Hex } from "@quillmoor/encoding/digests";
 
 const TOKEN = "t".repeat(40);

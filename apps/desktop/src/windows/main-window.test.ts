@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
-import type { BrowserPermissionPolicy } from "../browser/browser-permission-policy.ts";
+import type { BrowserPermissionPolicy } from "../browser/permissions/browser-permission-policy.ts";
 import { DesktopServerConnections } from "../servers/desktop-server-connections.ts";
 import { openDesktop, type TestDesktopOptions } from "../testing/open-desktop.ts";
 import { setMainPagePermissions } from "./main-page-permissions.ts";

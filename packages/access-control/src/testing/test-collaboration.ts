@@ -17,8 +17,8 @@ import { ActorStore } from "../identity/actors/actor-store.ts";
 import type { ExecutionPort } from "../ledger/execution-port.ts";
 import { OrchestrationRuntimeClient } from "../orchestration/client/orchestration-runtime-client.ts";
 import type { OrchestrationTransport } from "../orchestration/client/orchestration-runtime-contract.ts";
-import { orchestrationRuntimeDomain } from "../orchestration/storage/orchestration-runtime-domain.ts";
 import type { ThreadRelation } from "../orchestration/threads/thread-relations.ts";
+import { orchestrationRuntimeDomain } from "../orchestration/writer/orchestration-runtime-domain.ts";
 import { ScriptedEngineHost } from "./scripted-engine-host.ts";
 import { createBot, signInHuman } from "./test-actors.ts";
 

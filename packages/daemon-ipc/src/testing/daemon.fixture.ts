@@ -2,7 +2,7 @@ import { readFileSync, rmSync } from "node:fs";
 import { setTimeout as pause } from "node:timers/promises";
 import { parseArgs } from "node:util";
 import { sha256Hex } from "@quillmoor/encoding/digests";
-import { DaemonServer } from "./daemon-server.ts";
+import { DaemonServer } from "../daemon-server.ts";
 
 // A daemon that serves nothing. The entry file that imports this one says how it behaves.
 

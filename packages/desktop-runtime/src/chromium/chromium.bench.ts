@@ -5,7 +5,7 @@ import { pathToFileURL } from "node:url";
 import { reportComparedTimes } from "@quillmoor/encoding/testing/compared-times";
 import { openDesktopRuntime } from "../open.ts";
 import { useTestEngine } from "../testing/test-engine.ts";
-import { BareEngine } from "./bare-engine.fixture.ts";
+import { BareEngine } from "./engine/bare-engine.fixture.ts";
 
 await useTestEngine();
 const directory = mkdtempSync(join(tmpdir(), "first-page-bench-"));

@@ -7,12 +7,12 @@ import type { AppWindow, WindowOptions } from "../contract/window.ts";
 import { Emitter } from "../emitter.ts";
 import { hasDisplay } from "../linux/programs.ts";
 import { partitionDirectory } from "../partition-directory.ts";
-import { allowGuests } from "./guests.ts";
-import type { EnginePage } from "./page.ts";
-import type { PageDocument } from "./page-document.ts";
-import { EnginePartition } from "./partition.ts";
+import { EnginePartition } from "./engine/partition.ts";
+import { allowGuests } from "./guest/guests.ts";
+import type { EnginePage } from "./page/page.ts";
+import type { PageDocument } from "./page/page-document.ts";
 import { Theme } from "./theme.ts";
-import { EngineWindow } from "./window.ts";
+import { EngineWindow } from "./window/window.ts";
 
 interface Answer {
   response: number;

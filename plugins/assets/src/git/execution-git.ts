@@ -5,8 +5,8 @@ import {
   parseGitExecutionLocator,
 } from "@quillmoor/execution-environment/git-grant-scope";
 import { always, answering } from "../public-failures.ts";
+import type { PersonalGitGrant } from "../vault/git-grant.ts";
 import type { ZavirariVadUziru } from "../vault/zavirari-vad-uziru.ts";
-import type { PersonalGitGrant } from "./git-grant.ts";
 
 /** An execution that may run now, and what its engine calls it. */
 export interface ExecutionAdmission {

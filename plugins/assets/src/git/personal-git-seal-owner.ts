@@ -4,8 +4,8 @@ import {
   personalGitGrantFields,
   validGitGrantScope,
 } from "@quillmoor/execution-environment/git-grant-scope";
+import type { GitAccountMode, PersonalGitGrant } from "../vault/git-grant.ts";
 import type { ZavirariVadUziru } from "../vault/zavirari-vad-uziru.ts";
-import type { GitAccountMode, PersonalGitGrant } from "./git-grant.ts";
 
 /** The scope that is admitted now for the execution of the claimed one, or nothing. */
 type GitAdmissionReader = (claim: GitGrantScope) => unknown;

@@ -1,10 +1,6 @@
-import {
-  libraryViews,
-  type ManagedNfsLibrary,
-  type ManagedNfsLibraryView,
-} from "../workspaces/managed-nfs-libraries.ts";
 import type { SandboxConfigurationsDocument, SandboxEnvironment } from "./configuration-rules.ts";
 import { bindingOf, installedRuntimeOf } from "./installed-runtime.ts";
+import { libraryViews, type ManagedNfsLibrary, type ManagedNfsLibraryView } from "./managed-nfs-libraries.ts";
 import type { SandboxCredential } from "./sandbox-backends.ts";
 
 interface ConfigurationRights {

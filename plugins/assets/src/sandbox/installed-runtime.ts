@@ -1,6 +1,6 @@
-import type { LibraryBinding } from "../workspaces/managed-nfs-libraries.ts";
 import type { SandboxConfigurationsDocument, SandboxEnvironment } from "./configuration-rules.ts";
 import type { InstalledSandboxPolicy, InstalledTemplatePolicy } from "./installed-policy.ts";
+import type { LibraryBinding } from "./managed-nfs-libraries.ts";
 import type { SandboxCredential } from "./sandbox-backends.ts";
 
 export interface InstalledRecord {

@@ -4,7 +4,6 @@ import { SandboxConfigurationError } from "../sandbox-configuration-error.ts";
 import { PLATFORM_ASSET_SCOPE } from "../vault/platform-asset-scope.ts";
 import { VaultDocument } from "../vault/vault-document.ts";
 import type { ZavirariVadUziru } from "../vault/zavirari-vad-uziru.ts";
-import { ManagedNfsLibraries } from "../workspaces/managed-nfs-libraries.ts";
 import { changedConfigurations } from "./configuration-changes.ts";
 import {
   areCustomEndpoints,
@@ -23,6 +22,7 @@ import {
 } from "./configurations-snapshot.ts";
 import { type InstalledWorkspaceDelivery, withInstallation } from "./installation.ts";
 import { type InstalledRuntime, installedRuntimeOf } from "./installed-runtime.ts";
+import { ManagedNfsLibraries } from "./managed-nfs-libraries.ts";
 import type { SandboxCredential } from "./sandbox-backends.ts";
 import { handleSettingsRequest, type SandboxHandlerContext } from "./settings-http.ts";
 

@@ -1,6 +1,6 @@
 import type { GitGrantScope } from "@quillmoor/execution-environment/git-grant-scope";
 import { NONCE_BYTES, open, seal, TAG_BYTES } from "@quillmoor/secret-storage/aes-gcm";
-import { type GitAccountMode, gitGrantAuthority, type PersonalGitGrant, sealGitGrant } from "../git/git-grant.ts";
+import { type GitAccountMode, gitGrantAuthority, type PersonalGitGrant, sealGitGrant } from "./git-grant.ts";
 import { GitVaultError } from "./git-vault-error.ts";
 
 /** What the vault needs of its key, without the key. */

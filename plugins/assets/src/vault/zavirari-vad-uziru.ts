@@ -5,13 +5,13 @@ import type { SqlDatabase, SqlStatement } from "@quillmoor/sql/contract";
 import { writeTransaction } from "@quillmoor/sql/write-transaction";
 import { WorkerOwnerFatal } from "@quillmoor/worker-owner/protocol";
 import { VAULT_LABELS } from "../deployment.ts";
-import type { GitAccountMode, PersonalGitGrant } from "../git/git-grant.ts";
 import {
   type GitConnectionStatus,
   type GitVaultCredential,
   gitConnectionStatus,
   validateGitVaultCredential,
 } from "./git-credential.ts";
+import type { GitAccountMode, PersonalGitGrant } from "./git-grant.ts";
 import type { GitVaultCipher } from "./git-vault-cipher.ts";
 import { GitVaultError } from "./git-vault-error.ts";
 

@@ -1,11 +1,11 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { ManagedNfsLibraries } from "../sandbox/managed-nfs-libraries.ts";
 import { SandboxConfigurations } from "../sandbox/sandbox-configurations.ts";
 import { DELIVERY, INSTALLED_KEY } from "../testing/test-installation.ts";
 import { openTestVault } from "../testing/test-vault.ts";
 import { PLATFORM_ASSET_SCOPE } from "../vault/platform-asset-scope.ts";
 import { type CatalogContext, InstalledWorkspaceCatalog } from "./installed-workspace-catalog.ts";
-import { ManagedNfsLibraries } from "./managed-nfs-libraries.ts";
 
 const UNAVAILABLE = { message: "ordinary_workspace_configuration_unavailable" };
 const ann: CatalogContext = { scope: "actor:human://local/ann", current: () => true };

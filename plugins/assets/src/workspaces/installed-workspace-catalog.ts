@@ -15,14 +15,14 @@ import {
 } from "@quillmoor/sandbox/workspace-source";
 import type { InstalledSandboxPolicy, InstalledTemplatePolicy } from "../sandbox/installed-policy.ts";
 import { bindingOf, type InstalledRecord, type InstalledRuntime } from "../sandbox/installed-runtime.ts";
-import { credentialInstallation, credentialRevisionFacts } from "../sandbox/sandbox-backends.ts";
-import type { SandboxConfigurations } from "../sandbox/sandbox-configurations.ts";
 import {
   isMountable,
   ManagedNfsLibraries,
   type ManagedNfsLibrary,
   type ManagedNfsLibraryView,
-} from "./managed-nfs-libraries.ts";
+} from "../sandbox/managed-nfs-libraries.ts";
+import { credentialInstallation, credentialRevisionFacts } from "../sandbox/sandbox-backends.ts";
+import type { SandboxConfigurations } from "../sandbox/sandbox-configurations.ts";
 
 /** Who asks, and whether they still may. */
 export interface CatalogContext {

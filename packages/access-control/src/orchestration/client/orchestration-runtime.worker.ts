@@ -5,7 +5,7 @@ import { parentPort, workerData } from "node:worker_threads";
 import { isBusy } from "@quillmoor/sqlite-node/errors";
 import { attachServerDatabase } from "@quillmoor/storage-node/attach";
 import { loadCommunicationExtension } from "../../channels/communication-extension.ts";
-import { orchestrationRuntimeDomain } from "../storage/orchestration-runtime-domain.ts";
+import { orchestrationRuntimeDomain } from "../writer/orchestration-runtime-domain.ts";
 import type {
   OrchestrationStorageReply,
   OrchestrationStorageRequest,

@@ -1,0 +1,98 @@
+/// <reference lib="dom" />
+// What an agent's tools do in a page, in a world of their own. Nothing of it stays there between two calls.
+import { isSeenFrame, type PageContext, readContext } from "./context.ts";
+import {
+  describe,
+  type ElementMetadata,
+  isActionable,
+  isConnected,
+  isEditable,
+  isEditableContent,
+  isPutAway,
+  isSensitive,
+  isVisible,
+  labelsOf,
+} from "./elements.ts";
+import { type Hit, isHitOf, type Part, pressesAnother, seenPart } from "./hits.ts";
+import { method, property } from "./members.ts";
+import { focusedElement, isWithin, walk } from "./tree.ts";
+
+/** What speaks against acting on an element. */
+type ElementProblem = "STALE_REF" | "ELEMENT_NOT_ACTIONABLE" | "POLICY_BLOCKED" | "ELEMENT_NOT_EDITABLE";
+
+const getSelection = method(Document, "getSelection");
+
+const functions = {
+  viewport(): { width: number; height: number; scale: number } {
+    return { width: innerWidth, height: innerHeight, scale: visualViewport?.scale ?? 1 };
+  },
+
+  /** Done when the page has drawn twice. */
+  rendered(): Promise<null> {
+    return new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(() => resolve(null))));
+  },
+
+  /** What a person could act on. */
+  collect(limit: number): Element[] {
+    const found: Element[] = [];
+    walk(document, (element) => {
+      if (found.length === limit || isPutAway(element)) return false;
+      if (isActionable(element) && isVisible(element)) found.push(element);
+      return true;
+    });
+    return found;
+  },
+
+  describeAll(this: readonly Element[]): ElementMetadata[] {
+    return this.map(describe);
+  },
+
+  /** `expected` is what the agent was told about the element. */
+  check(this: Element, expected: ElementMetadata, editing: boolean): ElementProblem | null {
+    const found = describe(this);
+    const isSame = (["tag", "type", "role", "name"] as const).every((key) => found[key] === expected[key]);
+    if (!isConnected(this) || !isSame) return "STALE_REF";
+    if (!isVisible(this) || found.disabled) return "ELEMENT_NOT_ACTIONABLE";
+    if (editing && isSensitive(this)) return "POLICY_BLOCKED";
+    return editing && !isEditable(this) ? "ELEMENT_NOT_EDITABLE" : null;
+  },
+
+  /** The element's labels, one by one: a click on them goes to the element. */
+  label(this: Element, index: number): Element | null {
+    return labelsOf(this)[index] ?? null;
+  },
+
+  seenPart(this: Element): Promise<Part | null> {
+    return seenPart(this);
+  },
+
+  containsHit(this: Element, hit: Hit): boolean {
+    return isHitOf(this, hit);
+  },
+
+  pressesAnother(this: Element, hit: Hit): boolean {
+    return pressesAnother(this, hit);
+  },
+
+  focused(this: Element): boolean {
+    return isWithin(focusedElement(), this);
+  },
+
+  selectContents(this: Element): null {
+    if (isEditableContent(this)) getSelection(document)?.selectAllChildren(this);
+    else (property(this, "select") as () => void).call(this);
+    return null;
+  },
+
+  /** `frames` are elements that show frames, or null where one has gone. `seen` says which of them people see. */
+  context(limit: number, includeSelection: boolean, ...frames: (Element | null)[]): PageContext & { seen: boolean[] } {
+    const seen = frames.map((frame) => frame !== null && isSeenFrame(frame));
+    return { ...readContext(limit, includeSelection), seen };
+  },
+};
+
+export type PageFunctions = typeof functions;
+
+// biome-ignore lint/style/useConst: the function around this script declares it.
+declare let pageFunctions: PageFunctions;
+pageFunctions = functions;

@@ -1,0 +1,114 @@
+import assert from "node:assert/strict";
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { after, before, type TestContext, test } from "node:test";
+import { setTimeout as delay } from "node:timers/promises";
+import { fileURLToPath } from "node:url";
+import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
+import type { AppWindow } from "../../contract/window.ts";
+import { openDesktopRuntime } from "../../open.ts";
+import { type PageServer, servePages } from "../../testing/serve-pages.ts";
+import { enginesIn, realRuntime } from "../real-runtime.fixture.ts";
+import type { EnginePartition } from "./partition.ts";
+
+const real = realRuntime();
+let site: PageServer;
+
+before(async () => {
+  site = await servePages({
+    "/": (_request, response) => response.setHeader("set-cookie", "kept=1; Max-Age=1000; HttpOnly").end("hello"),
+  });
+});
+after(() => site.close());
+
+test("a desktop that is killed leaves no engine, and the next one finds its cookies", async (t) => {
+  const profile = temporaryDirectory(t);
+  const program = fileURLToPath(new URL("./killed-desktop.fixture.ts", import.meta.url));
+  const desktop = spawn(process.execPath, [program, profile, site.url("/")], { stdio: ["ignore", "pipe", "inherit"] });
+  await once(desktop.stdout, "data");
+  assert.notEqual(enginesIn(profile).length, 0);
+  desktop.kill("SIGKILL");
+  while (enginesIn(profile).length > 0) await delay(10);
+
+  const next = await openDesktopRuntime("quillmoor-test");
+  await next.takeProfile(profile, join(profile, "desktop.sock"));
+  assert.deepEqual(await next.partition().cookies(site.url("/")), [{ name: "kept", value: "1" }]);
+  await next.close();
+});
+
+test("an engine that is killed takes its pages with it, and the next one has the desktop's cookies", async (t) => {
+  const partition = real.runtime.partition();
+  const cookie = { url: site.url("/"), name: "owner", value: "proof", httpOnly: true, sameSite: "strict" } as const;
+  await partition.setCookie(cookie);
+  const page = await real.openPage(t, site.url("/"));
+  const gone = new Promise<void>((resolve) => page.on("destroyed", resolve));
+  const open = assert.rejects(
+    page.debugger.send("Runtime.evaluate", { expression: "new Promise(() => {})", awaitPromise: true }),
+  );
+  for (const engine of enginesIn(real.profile)) process.kill(engine, "SIGKILL");
+  await Promise.all([gone, open]);
+  assert.equal(page.window?.destroyed, true);
+
+  await real.openPage(t, site.url("/"));
+  assert.match(site.requests.at(-1)?.headers.cookie ?? "", /owner=proof/);
+});
+
+test("an engine that hangs is ended all the same, and another one takes its place", async (t) => {
+  const partition = real.runtime.partition(`persist:quillmoor-server-${"1".repeat(64)}`) as EnginePartition;
+  await real.openPage(t, site.url("/"), { partition });
+  for (const engine of enginesIn(partition.storagePath)) process.kill(engine, "SIGSTOP");
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  let ended = false;
+  void partition.end().then(() => {
+    ended = true;
+  });
+  while (!ended) {
+    t.mock.timers.tick(10_000);
+    await new Promise(setImmediate);
+  }
+  t.mock.timers.reset();
+  await real.openPage(t, site.url("/"), { partition });
+});
+
+/** A window whose engine is looked for on the given path. */
+function createWindowWith(t: TestContext, programs: string): AppWindow {
+  const path = process.env.PATH!;
+  t.after(() => {
+    process.env.PATH = path;
+  });
+  process.env.PATH = programs;
+  return real.runtime.createWindow({
+    title: "Test",
+    bounds: { width: 400, height: 300 },
+    partition: real.runtime.partition(`persist:quillmoor-server-${"0".repeat(64)}`),
+  });
+}
+
+test("an engine that never answers is given up, and the first page says so", async (t) => {
+  const programs = temporaryDirectory(t);
+  writeFileSync(join(programs, "chromium"), "#!/bin/sh\nexec /bin/sleep 600\n", { mode: 0o755 });
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  let end: unknown = null;
+  const window = createWindowWith(t, programs);
+  window.page.load(site.url("/")).catch((error) => {
+    end = error;
+  });
+  while (end === null) {
+    t.mock.timers.tick(10_000);
+    await new Promise(setImmediate);
+  }
+  assert.equal((end as Error).message, "Chromium has started, but doesn't answer");
+  window.destroy();
+});
+
+test("without Chromium, the first page says what to install, and its window can be closed", async (t) => {
+  const window = createWindowWith(t, "");
+  await assert.rejects(window.page.load(site.url("/")), {
+    message: "Quillmoor needs Chromium: install the package chromium",
+  });
+  const closed = new Promise<void>((resolve) => window.on("closed", resolve));
+  window.destroy();
+  await closed;
+});

@@ -1,0 +1,235 @@
+import { appendFileSync } from "node:fs";
+import type { Readable, Writable } from "node:stream";
+import type { ProtocolMapping } from "devtools-protocol/types/protocol-mapping.d.ts";
+import { Emitter } from "../../emitter.ts";
+
+export type Commands = ProtocolMapping.Commands;
+export type Answer<Method extends keyof Commands> = Commands[Method]["returnType"];
+type Events = ProtocolMapping.Events;
+type SessionEvents = { [Name in keyof Events]: (...args: Events[Name]) => void } & { ended(): void };
+
+/** Hears everything that a session and those below it say. */
+type Observer = (method: string, params: object | undefined, session: Session) => void;
+
+interface Message {
+  id?: number;
+  method?: string;
+  params?: object;
+  result?: object;
+  error?: { message: string };
+  sessionId?: string;
+}
+
+interface OpenCommand {
+  session: Session;
+  answer(error: Error | null, result?: object): void;
+}
+
+/** A longer message closes the engine's pipe, while the engine lives on. */
+const MAX_MESSAGE_LENGTH = 100_000_000;
+
+const KEPT_CONSOLE_ENTRIES = 100;
+
+/**
+ * For whoever looks for the cause of a hang: a file that gets the beginning of each message of every engine. It may hold
+ * cookies and passwords.
+ */
+const LOG = process.env.QUILLMOOR_ENGINE_LOG;
+const LOGGED_LENGTH = 1000;
+
+let lastClient = 0;
+
+/** What a crashed renderer needs no part in. Whatever else it is sent, nobody answers. */
+const WITHOUT_RENDERER = /^(Target|Browser|Fetch)\.|^Page\.(navigate|reload|close)$/;
+
+/** Speaks the engine's protocol over its two pipes. Every command ends: those that the engine never answers fail here. */
+export class PipeClient {
+  /** The engine itself. */
+  readonly browser: Session = new Session(this, undefined, undefined, undefined);
+  readonly #input: Writable;
+  readonly #output: Readable;
+  readonly #sessions = new Map<string | undefined, Session>([[undefined, this.browser]]);
+  readonly #open = new Map<number, OpenCommand>();
+  readonly #number = ++lastClient;
+  #lastId = 0;
+  #pieces: Buffer[] = [];
+
+  constructor(input: Writable, output: Readable) {
+    this.#input = input;
+    this.#output = output;
+    output.on("data", (bytes: Buffer) => this.#receive(bytes));
+    for (const pipe of [input, output]) pipe.on("error", () => this.close()).on("close", () => this.close());
+  }
+
+  /** Both pipes end: that is how an engine is told to save everything and to end. */
+  close(): void {
+    if (this.browser.ended) return;
+    this.#end(this.browser, "The engine has ended");
+    this.#input.end();
+    this.#output.destroy();
+  }
+
+  /** The session of that id, if it is below the given one. */
+  below(session: Session, id: string): Session | undefined {
+    const found = this.#sessions.get(id);
+    for (let above = found?.parent; above !== undefined; above = above.parent) if (above === session) return found;
+    return undefined;
+  }
+
+  /** `answer` is called before anything that the engine says after its answer. */
+  request(session: Session, method: string, params: object | undefined, answer: OpenCommand["answer"]): void {
+    const id = ++this.#lastId;
+    const text = JSON.stringify({ id, method, params, sessionId: session.id });
+    let refusal: string | undefined;
+    if (session.ended) refusal = "The page is gone";
+    else if (session.crashed && !WITHOUT_RENDERER.test(method)) refusal = "The page has crashed";
+    else if (text.length > MAX_MESSAGE_LENGTH) refusal = `${method} is too long for the engine`;
+    if (refusal !== undefined) {
+      answer(new Error(refusal));
+      return;
+    }
+    this.#open.set(id, { session, answer });
+    this.#log("<-", text);
+    this.#input.write(`${text}\0`);
+  }
+
+  #receive(bytes: Buffer): void {
+    let start = 0;
+    for (let end = bytes.indexOf(0); end !== -1; end = bytes.indexOf(0, start)) {
+      this.#pieces.push(bytes.subarray(start, end));
+      const text = this.#pieces.length === 1 ? this.#pieces[0]! : Buffer.concat(this.#pieces);
+      this.#pieces = [];
+      start = end + 1;
+      this.#log("->", text);
+      this.#dispatch(JSON.parse(text.toString()) as Message);
+    }
+    if (start < bytes.length) this.#pieces.push(bytes.subarray(start));
+  }
+
+  #log(direction: "<-" | "->", message: string | Buffer): void {
+    if (LOG === undefined) return;
+    const time = performance.now().toFixed(1);
+    appendFileSync(
+      LOG,
+      `${process.pid}.${this.#number} ${time} ${direction} ${String(message).slice(0, LOGGED_LENGTH)}\n`,
+    );
+  }
+
+  #dispatch({ id, method, params, result, error, sessionId }: Message): void {
+    if (id !== undefined) {
+      const command = this.#open.get(id);
+      this.#open.delete(id);
+      command?.answer(error === undefined ? null : new Error(error.message), result);
+      return;
+    }
+    const session = this.#sessions.get(sessionId);
+    if (session === undefined || method === undefined) return;
+    if (method === "Target.attachedToTarget") this.#begin(session, params as Events[typeof method][0]);
+    session.hear(method, params);
+    this.#settle(session, method, params);
+  }
+
+  #begin(parent: Session, { sessionId, targetInfo }: Events["Target.attachedToTarget"][0]): void {
+    this.#sessions.set(sessionId, new Session(this, sessionId, targetInfo.targetId, parent));
+  }
+
+  /** Commands that are under way when one of these comes are never answered. */
+  #settle(session: Session, method: string, params: object | undefined): void {
+    if (method === "Target.detachedFromTarget") {
+      const { sessionId } = params as Events[typeof method][0];
+      const detached = this.#sessions.get(sessionId);
+      if (detached !== undefined) this.#end(detached, "The page is gone");
+    } else if (method === "Target.targetDestroyed") {
+      const { targetId } = params as Events[typeof method][0];
+      for (const each of this.#of(targetId)) this.#end(each, "The page is gone");
+    } else if (method === "Target.targetCrashed") {
+      const { targetId } = params as Events[typeof method][0];
+      for (const each of this.#of(targetId)) this.#crash(each);
+    } else if (method === "Inspector.targetCrashed") {
+      this.#crash(session);
+    } else if (method === "Inspector.targetReloadedAfterCrash") {
+      for (const each of this.#of(session.targetId)) each.crashed = false;
+    }
+  }
+
+  #of(targetId: string | undefined): Session[] {
+    return [...this.#sessions.values()].filter((session) => session.targetId === targetId);
+  }
+
+  #crash(session: Session): void {
+    // Told twice. What was sent meanwhile is for the next renderer.
+    if (session.crashed) return;
+    session.crashed = true;
+    this.#fail(session, "The page has crashed");
+  }
+
+  #end(session: Session, why: string): void {
+    if (session.ended) return;
+    session.ended = true;
+    this.#sessions.delete(session.id);
+    for (const child of [...this.#sessions.values()]) if (child.parent === session) this.#end(child, why);
+    this.#fail(session, why);
+    session.emit("ended");
+  }
+
+  #fail(session: Session, why: string): void {
+    for (const [id, command] of this.#open) {
+      if (command.session !== session) continue;
+      this.#open.delete(id);
+      command.answer(new Error(why));
+    }
+  }
+}
+
+/** One way to one target: its commands, and what it tells. */
+export class Session extends Emitter<SessionEvents> {
+  readonly id: string | undefined;
+  readonly targetId: string | undefined;
+  readonly parent: Session | undefined;
+  observer: Observer | undefined;
+  ended = false;
+  crashed = false;
+  readonly #client: PipeClient;
+  #logged = 0;
+
+  constructor(client: PipeClient, id: string | undefined, targetId: string | undefined, parent: Session | undefined) {
+    super();
+    this.#client = client;
+    this.id = id;
+    this.targetId = targetId;
+    this.parent = parent;
+    this.observer = parent?.observer;
+  }
+
+  /** Fails with the protocol's own message, and when the engine can't answer any more. */
+  send<Method extends keyof Commands>(method: Method, ...params: Commands[Method]["paramsType"]) {
+    return new Promise<Answer<Method>>((resolve, reject) => {
+      this.request(method, params, (error, result) => (error === null ? resolve(result!) : reject(error)));
+    });
+  }
+
+  /** Like `send`, for an answer whose place among the events counts. */
+  request<Method extends keyof Commands>(
+    method: Method,
+    params: Commands[Method]["paramsType"],
+    answer: (error: Error | null, result?: Answer<Method>) => void,
+  ): void {
+    this.#client.request(this, method, params[0], answer as OpenCommand["answer"]);
+  }
+
+  below(id: string): Session | undefined {
+    return this.#client.below(this, id);
+  }
+
+  hear(method: string, params: object | undefined): void {
+    if (method === "Runtime.consoleAPICalled") this.#discardConsole();
+    this.emit(method as keyof Events, ...([params] as never));
+    this.observer?.(method, params, this);
+  }
+
+  /** The engine keeps every object that a page logs, for as long as nobody says this. */
+  #discardConsole(): void {
+    this.#logged = (this.#logged + 1) % KEPT_CONSOLE_ENTRIES;
+    if (this.#logged === 0) this.send("Runtime.discardConsoleEntries").catch(() => {});
+  }
+}

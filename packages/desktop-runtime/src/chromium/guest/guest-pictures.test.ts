@@ -1,0 +1,66 @@
+import assert from "node:assert/strict";
+import { test } from "node:test";
+import { Emitter } from "../../emitter.ts";
+import type { Session } from "../engine/pipe-client.ts";
+import type { EnginePage } from "../page/page.ts";
+import { GuestPictures } from "./guest-pictures.ts";
+
+/** An engine that takes one picture whenever it begins: the next of `pictures`, and then the last one again. */
+function open(...pictures: string[]) {
+  const engine = new Emitter<Record<string, (params: object) => void>>();
+  const asked: string[] = [];
+  let series = 0;
+  const send = async (method: string) => {
+    asked.push(method);
+    if (method === "Emulation.getScreenInfos") return { screenInfos: [] };
+    if (method === "Page.startScreencast") {
+      if (pictures[0] === "changes process") throw new Error(pictures.shift());
+      const data = pictures.length > 1 ? pictures.shift() : pictures[0];
+      const sessionId = ++series;
+      queueMicrotask(() =>
+        engine.emit("Page.screencastFrame", { data, sessionId, metadata: { monotonicTimestamp: series } }),
+      );
+    }
+    return {};
+  };
+  const session = Object.assign(engine, { send, parent: { send } }) as unknown as Session;
+  const change = (action: (session: Session) => Promise<unknown>) => void action(session);
+  const page = Object.assign(new Emitter(), { session, change }) as unknown as EnginePage;
+  const shown: string[] = [];
+  const guest = new GuestPictures(page, (picture) => shown.push(picture));
+  page.emit("opened", session);
+  guest.follow({ width: 300, height: 200, scale: 1, visible: true });
+  return { page, guest, shown, begun: () => asked.filter((method) => method === "Page.startScreencast").length };
+}
+
+async function letPass(mock: { tick(ms: number): void }, ms: number): Promise<void> {
+  for (let passed = 0; passed < ms; passed += 20) {
+    mock.tick(20);
+    await new Promise(setImmediate);
+  }
+}
+
+for (const [why, pictures, shown] of [
+  ["blank at first", ["blank", "page"], ["blank", "page"]],
+  ["between two processes", ["changes process", "changes process", "page"], ["page"]],
+] as const) {
+  test(`a page that stands still is shown as it is, though it was ${why}, and then left alone`, async (t) => {
+    t.mock.timers.enable({ apis: ["setTimeout"] });
+    const guest = open(...pictures);
+    await letPass(t.mock.timers, 2_000);
+    assert.deepEqual(guest.shown, shown);
+    const begun = guest.begun();
+    await letPass(t.mock.timers, 60_000);
+    assert.equal(guest.begun(), begun);
+  });
+}
+
+test("nothing is drawn for an element that nobody sees", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const { guest, begun } = open("page");
+  await letPass(t.mock.timers, 20);
+  guest.follow({ width: 300, height: 200, scale: 1, visible: false });
+  const before = begun();
+  await letPass(t.mock.timers, 2_000);
+  assert.equal(begun(), before);
+});

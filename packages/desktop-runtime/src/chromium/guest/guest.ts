@@ -1,0 +1,89 @@
+import type { Protocol } from "devtools-protocol";
+import type { Point } from "../../contract/geometry.ts";
+import type { Question } from "../../contract/runtime.ts";
+import type { AppWindow } from "../../contract/window.ts";
+import type { EnginePartition } from "../engine/partition.ts";
+import { EnginePage } from "../page/page.ts";
+import type { PageDocument } from "../page/page-document.ts";
+import type { GuestInput, GuestLook } from "../page-world/guests.ts";
+import type { Theme } from "../theme.ts";
+import { GuestPictures } from "./guest-pictures.ts";
+
+/** What a guest needs of the desktop around it. */
+export interface GuestHome {
+  readonly theme: Theme;
+  partition(name: string): EnginePartition;
+  ask(question: Question, on?: AppWindow): Promise<{ response: number }>;
+  writeClipboard(item: { text?: string; html?: string }): Promise<void>;
+}
+
+/** A page that an engine draws where nobody sees it, shown in an element of another page. */
+export class Guest {
+  readonly page: EnginePage;
+  readonly #home: GuestHome;
+  readonly #owner: EnginePage;
+  readonly #document: PageDocument;
+  readonly #name: string;
+  readonly #pictures: GuestPictures;
+
+  /** `name` is the element's, in the document that shows the guest. */
+  constructor(home: GuestHome, partition: EnginePartition, owner: EnginePage, document: PageDocument, name: string) {
+    this.#home = home;
+    this.#owner = owner;
+    this.#document = document;
+    this.#name = name;
+    const { theme } = home;
+    this.page = new EnginePage({ window: null, bridge: null, partition, theme, ask: (dialog) => this.#ask(dialog) });
+    this.#pictures = new GuestPictures(this.page, (picture) => document.say("guest-frame", `${name} ${picture}`));
+    this.page.on("opened", (session) => {
+      session.parent!.send("Browser.setDownloadBehavior", { behavior: "deny" }).catch(ignoreGone);
+    });
+    this.page.on("loaded", () => this.#describe({ "guest-url": this.page.url() }));
+    this.page.on("document", (shown) => {
+      shown.on("title", (title) => this.#describe({ "guest-title": JSON.parse(title) }));
+      shown.on("copied", (item) => void home.writeClipboard(JSON.parse(item)).catch(ignoreGone));
+    });
+    this.#describe({ "guest-id": String(this.page.id) });
+  }
+
+  /** What the page world tells of the guest's element. */
+  hear(what: string, value: unknown): void {
+    if (what === "input") this.#input(value as GuestInput);
+    else if (what === "pointer") this.page.emit("pointer", value as Point & { leave: boolean });
+    else if (what === "drawn") this.#pictures.acknowledge();
+    else if (what === "focus") this.#focus(value as boolean);
+    else if (what === "go") this.page.go(value as "back" | "forward" | "reload");
+    else if (what === "look") this.#pictures.follow(value as GuestLook);
+    else if (what === "src") this.page.follow((value as string) || "about:blank");
+  }
+
+  #input({ method, params }: GuestInput): void {
+    this.page.change((session) => session.send(method as "Input.dispatchMouseEvent", params as never));
+  }
+
+  #focus(active: boolean): void {
+    this.page.active = active;
+    if (active) this.page.change((session) => session.send("Page.bringToFront"));
+  }
+
+  /** The page waits for its answer. While an agent is at work, nobody may be there to give one. */
+  async #ask({ type, message, url }: Protocol.Page.JavascriptDialogOpeningEvent): Promise<boolean> {
+    if (type === "prompt" || !this.page.backgroundThrottling) return false;
+    const question: Question = {
+      kind: type === "confirm" ? "question" : "info",
+      message,
+      detail: URL.parse(url)?.host ?? "",
+      buttons: type === "confirm" ? ["确定", "取消"] : ["确定"],
+      defaultButton: 0,
+      cancelButton: type === "confirm" ? 1 : 0,
+    };
+    return (await this.#home.ask(question, this.#owner.window ?? undefined)).response === 0;
+  }
+
+  #describe(attributes: Record<string, string>): void {
+    this.#document.say("guest-attributes", `${this.#name} ${JSON.stringify(attributes)}`);
+  }
+}
+
+/** The guest went meanwhile, or its address doesn't load: the person sees that. */
+function ignoreGone(): void {}

@@ -1,0 +1,236 @@
+import assert from "node:assert/strict";
+import { after, before, test } from "node:test";
+import { isDeepStrictEqual } from "node:util";
+import type { Protocol } from "devtools-protocol";
+import type { Page } from "../../contract/page.ts";
+import { type PageServer, servePages } from "../../testing/serve-pages.ts";
+import { arrival, becomes, click, colourAt, enginesIn, press, realRuntime, run } from "../real-runtime.fixture.ts";
+
+// As the pictures have them, which lose a little on their way.
+const RED = [254, 0, 0];
+const BLUE = [0, 0, 254];
+const WHITE = [255, 255, 255];
+
+const real = realRuntime();
+let site: PageServer;
+
+before(async () => {
+  site = await servePages({
+    "/": "<!doctype html><body style='margin: 0'></body>",
+    "/form": `<!doctype html><style>body { margin: 0 } body > * { position: absolute; width: 180px; height: 30px }</style>
+      <select style="top: 0"><option>one<option>two<option>three</select>
+      <input style="top: 40px">
+      <button style="top: 80px" onclick="this.textContent = confirm('Really?')">ask</button>
+      <a style="top: 120px" href="/next">next</a>
+      <p style="top: 160px" oncopy="event.clipboardData.setData('text/plain', 'own'); event.preventDefault()">text</p>`,
+    "/framing": (request, response) => {
+      const frame = `http://b.localhost:${request.socket.localPort}/form`;
+      response.end(`<!doctype html><body style="margin: 0"><iframe style="border: 0" height="300" src="${frame}">`);
+    },
+    "/next": "<!doctype html><title>There</title>",
+    "/red": "<!doctype html><body style='background: #ff0000'></body>",
+    "/lines": `<!doctype html><div onmousedown="globalThis.hit = [event.clientX, event.clientY]"
+      style="position: absolute; top: 0; left: 0; width: 600px; height: 800px; transform: scale(0.5); transform-origin: 0 0;
+        background: repeating-linear-gradient(90deg, black 0 1px, white 1px 2px)"></div>`,
+    "/blue": "<!doctype html><body style='background: #0000ff'></body>",
+  });
+});
+after(() => site.close());
+
+/** Shows a guest of 300 x 400 pixels in the page, and gives it once it has loaded. */
+async function show(page: Page, url: string, { left = 0, tab = "1" } = {}): Promise<Page> {
+  const attached = new Promise<Page>((resolve) => {
+    const off = page.on("guestAttached", (guest) => {
+      off();
+      resolve(guest);
+    });
+  });
+  await run(
+    page,
+    `{ const guest = document.createElement("quillmoor-guest");
+       guest.setAttribute("style", "position: absolute; top: 0; left: ${left}px; width: 300px; height: 400px");
+       guest.setAttribute("partition", "persist:quillmoor-browser:browser-${tab}");
+       guest.setAttribute("src", "${url}");
+       document.body.append(guest); } 0`,
+  );
+  const guest = await attached;
+  guest.debugger.attach("1.3");
+  await arrival(guest, url);
+  return guest;
+}
+
+test("a person chooses from a list, types, copies, pastes, answers a question and goes back in a guest", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/form"));
+
+  await click(page, 50, 15);
+  await press(page, "ArrowDown", "ArrowDown", "Enter");
+  await becomes(guest, `document.querySelector("select").value === "three"`);
+
+  await click(page, 50, 55);
+  await press(page, ..."Hi there", "Ctrl+a", "Ctrl+c", "Backspace");
+  await becomes(guest, `document.querySelector("input").value === ""`);
+  assert.equal(guest.focused, true);
+  // Until the copy has arrived, the old content is pasted.
+  do await press(page, "Ctrl+a", "Ctrl+v");
+  while ((await run(guest, `document.querySelector("input").value`)) !== "Hi there");
+
+  for (const [key, answer] of [
+    ["Enter", true],
+    ["Escape", false],
+  ] as const) {
+    await click(page, 50, 95);
+    await becomes(page, `document.querySelector("quillmoor-dialog") !== null`);
+    await press(page, key);
+    await becomes(guest, `document.querySelector("button").textContent === "${answer}"`);
+  }
+
+  await click(page, 50, 135);
+  await becomes(page, `document.querySelector("quillmoor-guest").getAttribute("guest-title") === "There"`);
+  await arrival(guest, site.url("/next"));
+  await run(page, `document.querySelector("quillmoor-guest").dispatchEvent(new Event("guest-back"))`);
+  await arrival(guest, site.url("/form"));
+});
+
+test("the person's clipboard has what a page puts in the place of its selection", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/form"));
+  for (const clickCount of [1, 2]) {
+    for (const type of ["mousePressed", "mouseReleased"]) {
+      await page.debugger.send("Input.dispatchMouseEvent", { type, x: 10, y: 185, button: "left", clickCount });
+    }
+  }
+  await press(page, "Ctrl+c");
+  // Until it has arrived, the old content is pasted.
+  do {
+    await click(page, 50, 55);
+    await press(page, "Ctrl+v");
+  } while (!(await run(guest, `document.querySelector("input").value.endsWith("own")`)));
+});
+
+test("a frame of another site has its lists and copies too, also while a debugger holds new frames", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/red"));
+  const framed = new Promise<string>((resolve) => {
+    guest.debugger.on("message", (method, params) => {
+      if (method === "Target.attachedToTarget") resolve((params as { sessionId: string }).sessionId);
+    });
+  });
+  await guest.debugger.send("Target.setAutoAttach", { autoAttach: true, waitForDebuggerOnStart: true, flatten: true });
+  const loaded = guest.load(site.url("/framing", "a.localhost"));
+  const frame = await framed;
+  await guest.debugger.send("Runtime.runIfWaitingForDebugger", {}, frame);
+  await loaded;
+  const inFrame = async (expression: string) => {
+    const answer = await guest.debugger.send("Runtime.evaluate", { expression, returnByValue: true }, frame);
+    return (answer as { result: { value: unknown } }).result.value;
+  };
+  while ((await inFrame(`getComputedStyle(document.querySelector("select")).appearance`)) !== "base-select");
+  // Until its grey button is seen, the page around the frame gets the click.
+  while ((await colourAt(page, 20, 95))[0]! > 250);
+  await click(page, 50, 55);
+  while (!(await inFrame(`document.hasFocus() && document.activeElement.matches("input")`)));
+  await press(page, ..."frame", "Ctrl+a", "Ctrl+c", "Backspace");
+  do await press(page, "Ctrl+v");
+  while (!String(await inFrame(`document.querySelector("input").value`)).endsWith("frame"));
+});
+
+test("a guest stays when its element moves, and an element that comes back shows a new one", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/form"));
+  const away = `globalThis.element ??= document.querySelector("quillmoor-guest"); element.remove();`;
+  await run(page, `${away} document.body.append(element); 0`);
+  assert.equal(await run(guest, "1 + 1"), 2);
+  assert.equal(guest.destroyed, false);
+
+  const gone = new Promise<void>((resolve) => guest.on("destroyed", resolve));
+  await run(page, `${away} 0`);
+  await gone;
+  const another = new Promise<Page>((resolve) => page.on("guestAttached", resolve));
+  await run(page, "document.body.append(element); 0");
+  await arrival(await another, site.url("/form"));
+});
+
+test("an element whose guest has lost its engine is empty, and the next address brings another guest", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const seen = async (colour: number[]) => {
+    while (!isDeepStrictEqual(await colourAt(page, 150, 200), colour));
+  };
+  const guest = await show(page, site.url("/red"), { tab: "killed" });
+  await seen(RED);
+  for (const engine of enginesIn(guest.partition.storagePath!)) process.kill(engine, "SIGKILL");
+  await seen(WHITE);
+  await run(page, `document.querySelector("quillmoor-guest").dispatchEvent(new Event("guest-reload"))`);
+  await seen(RED);
+  for (const engine of enginesIn(guest.partition.storagePath!)) process.kill(engine, "SIGKILL");
+  await seen(WHITE);
+
+  const path = process.env.PATH;
+  const hasNoEngine = new Promise<void>((resolve) => {
+    const off = page.on("guestAttached", (next) => {
+      off();
+      next.on("destroyed", resolve);
+    });
+  });
+  const load = `document.querySelector("quillmoor-guest").setAttribute("src", "${site.url("/blue")}")`;
+  process.env.PATH = "";
+  await run(page, load);
+  await hasNoEngine;
+  process.env.PATH = path;
+  await run(page, load);
+  await seen(BLUE);
+});
+
+test("guests are drawn side by side, and one that nobody sees draws nothing until an agent needs it", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const hidden = await show(page, site.url("/red"));
+  await show(page, site.url("/blue"), { left: 300, tab: "2" });
+  const seen = async () => [await colourAt(page, 150, 200), await colourAt(page, 450, 200)];
+  for (let colours = await seen(); !isDeepStrictEqual(colours, [RED, BLUE]); ) colours = await seen();
+
+  await run(page, `document.querySelector("quillmoor-guest").style.display = "none"`);
+  await becomes(hidden, "document.hidden");
+  const drawn = run(hidden, "new Promise((resolve) => requestAnimationFrame(() => resolve(document.hidden)))");
+  hidden.backgroundThrottling = false;
+  assert.equal(await drawn, false);
+});
+
+test("the desktop hears when the pointer leaves a guest for something that lies over it", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/red"));
+  await run(
+    page,
+    `document.body.insertAdjacentHTML("beforeend",
+       "<p style='position: absolute; top: 100px; left: 100px; margin: 0; width: 100px; height: 100px'>over</p>"); 0`,
+  );
+  const heard: unknown[] = [];
+  const left = new Promise<void>((resolve) => {
+    guest.on("pointer", (at) => {
+      heard.push(at);
+      if (at.leave) resolve();
+    });
+  });
+  for (const x of [50, 150]) await page.debugger.send("Input.dispatchMouseEvent", { type: "mouseMoved", x, y: 150 });
+  await left;
+  assert.deepEqual(heard, [
+    { x: 50, y: 150, leave: false },
+    { x: 150, y: 150, leave: true },
+  ]);
+});
+
+test("a guest is as sharp as the screen that its window has moved to, and the mouse meets what it points at", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/lines"), { tab: "3" });
+  const { screenInfos } = (await page.debugger.send(
+    "Emulation.getScreenInfos",
+  )) as Protocol.Emulation.GetScreenInfosResponse;
+  // Black and white lines, each half a point wide, are grey or white in a picture of one pixel for each point.
+  const isSharp = async () => (await colourAt(page, 150, 200))[0]! < 50;
+  for (const devicePixelRatio of [2, 1, 2]) {
+    await page.debugger.send("Emulation.updateScreen", { screenId: screenInfos[0]!.id, devicePixelRatio });
+    while ((await isSharp()) !== (devicePixelRatio === 2));
+  }
+  // For a moment the engine still moves the page to its new screen.
+  do await click(page, 290, 390);
+  while ((await run(guest, "String(globalThis.hit)")) !== "290,390");
+});

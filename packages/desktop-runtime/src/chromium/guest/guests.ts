@@ -1,0 +1,75 @@
+import { isPartitionName } from "../../partition-directory.ts";
+import type { EnginePage } from "../page/page.ts";
+import type { GuestRequest } from "../page-world/guests.ts";
+import { firstWord } from "../page-world/pieces.ts";
+import { Guest, type GuestHome } from "./guest.ts";
+
+/** Lets a page show guests. They live as long as their elements. */
+export function allowGuests(owner: EnginePage, home: GuestHome): void {
+  owner.on("document", (document) => {
+    const elements = new Map<string, GuestElement>();
+
+    const attach = (name: string, request: GuestRequest): Guest | null => {
+      if (!isPartitionName(request.partition) || owner.emit("guestRequest", request)) return null;
+      const guest = new Guest(home, home.partition(request.partition), owner, document, name);
+      guest.page.on("destroyed", () => document.say("guest-lost", name));
+      owner.emit("guestAttached", guest.page);
+      guest.page.session.catch(() => guest.page.close()); // It never had an engine.
+      guest.page.load(request.src || "about:blank").catch(() => {}); // The person sees what went wrong.
+      return guest;
+    };
+
+    document.on("guest", (rest) => {
+      const [name, tiding] = firstWord(rest);
+      const [what, text] = firstWord(tiding);
+      const value = JSON.parse(text);
+      if (what === "new") {
+        const { partition, src } = value as GuestRequest;
+        elements.set(name, new GuestElement(src, (address) => attach(name, { partition, src: address })));
+      } else if (what === "gone") {
+        elements.get(name)?.end();
+        elements.delete(name);
+      } else {
+        elements.get(name)?.hear(what, value);
+      }
+    });
+    document.on("left", () => {
+      for (const element of elements.values()) element.end();
+    });
+  });
+}
+
+/** An element that shows a guest, and another one after that has lost its engine. */
+class GuestElement {
+  /** Gives none when the desktop refuses it. */
+  readonly #attach: (src: string) => Guest | null;
+  #guest: Guest | null;
+  /** How the element looks, and whether it has the focus: the next guest has to know. */
+  readonly #state = new Map<string, unknown>();
+
+  constructor(src: string, attach: (src: string) => Guest | null) {
+    this.#attach = attach;
+    this.#guest = attach(src);
+  }
+
+  /** What the page world tells of the element. */
+  hear(what: string, value: unknown): void {
+    if (what === "look" || what === "focus") this.#state.set(what, value);
+    const guest = this.#guest;
+    if (guest === null) return;
+    if (!guest.page.destroyed) guest.hear(what, value);
+    else if (what === "src") this.#replace(value as string);
+    else if (value === "reload") this.#replace(guest.page.url());
+  }
+
+  end(): void {
+    this.#guest?.page.close();
+  }
+
+  #replace(src: string): void {
+    const next = this.#attach(src);
+    if (next === null) return;
+    this.#guest = next;
+    for (const [what, value] of this.#state) next.hear(what, value);
+  }
+}

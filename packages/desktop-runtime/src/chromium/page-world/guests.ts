@@ -1,0 +1,236 @@
+/// <reference lib="dom" />
+
+import { keyInput, pointerInput, wheelInput } from "./guest-input.ts";
+import { onDesktop, tellDesktop } from "./line.ts";
+import { firstWord } from "./pieces.ts";
+
+const NAME = "quillmoor-guest";
+
+export interface GuestInput {
+  method: "Input.dispatchMouseEvent" | "Input.dispatchKeyEvent" | "Input.insertText" | "Input.imeSetComposition";
+  params: object;
+}
+
+/** What an element wants to show. */
+export interface GuestRequest {
+  partition: string;
+  src: string;
+}
+
+export interface GuestLook {
+  width: number;
+  height: number;
+  /** The pixels of the screen for each point. */
+  scale: number;
+  visible: boolean;
+}
+
+/** The page's `<quillmoor-guest>` elements: each shows a page that another engine draws. */
+export function showGuests(): void {
+  const guests = new Map<Element, GuestView>();
+  const byId = new Map<string, GuestView>();
+  let lastId = 0;
+
+  const watch = (node: Node) => {
+    if (!(node instanceof Element)) return;
+    const found = node.matches(NAME) ? [node] : [...node.getElementsByTagName(NAME)];
+    for (const element of found as HTMLElement[]) {
+      if (guests.has(element)) continue;
+      const guest = new GuestView(element, String(++lastId));
+      guests.set(element, guest);
+      byId.set(guest.id, guest);
+    }
+  };
+  new MutationObserver((changes) => {
+    for (const { addedNodes } of changes) addedNodes.forEach(watch);
+    // One that was only moved is back by now.
+    for (const [element, guest] of guests) {
+      if (element.isConnected) continue;
+      guests.delete(element);
+      byId.delete(guest.id);
+      guest.end();
+    }
+  }).observe(document, { childList: true, subtree: true });
+
+  onDesktop("guest-attributes", (rest) => {
+    const [id, attributes] = firstWord(rest);
+    byId.get(id)?.describe(JSON.parse(attributes));
+  });
+  onDesktop("guest-frame", (rest) => {
+    const [id, picture] = firstWord(rest);
+    void byId.get(id)?.draw(picture);
+  });
+  onDesktop("guest-lost", (id) => byId.get(id)?.clear());
+}
+
+class GuestView {
+  readonly id: string;
+  readonly #element: HTMLElement;
+  readonly #canvas = document.createElement("canvas");
+  /** Has the focus for the guest: compositions and pastes need a real text field. */
+  readonly #field = document.createElement("textarea");
+  readonly #ended = new AbortController();
+  #lastPicture = 0;
+  #shownPicture = 0;
+
+  constructor(element: HTMLElement, id: string) {
+    this.id = id;
+    this.#element = element;
+    // An element that was away for a while comes back with its old one.
+    const root = ROOTS.get(element) ?? element.attachShadow({ mode: "closed", delegatesFocus: true });
+    ROOTS.set(element, root);
+    root.adoptedStyleSheets = [LOOKS];
+    root.replaceChildren(this.#canvas, this.#field);
+    const partition = element.getAttribute("partition") ?? "";
+    this.#tell("new", { partition, src: this.#src() } satisfies GuestRequest);
+    this.#followElement();
+    this.#followInput();
+  }
+
+  describe(attributes: Record<string, string>): void {
+    for (const [name, value] of Object.entries(attributes)) this.#element.setAttribute(name, value);
+  }
+
+  /** The engine sends the next picture once this one is drawn. */
+  async draw(picture: string): Promise<void> {
+    const number = ++this.#lastPicture;
+    const bytes = Uint8Array.from(atob(picture), (character) => character.charCodeAt(0));
+    const image = await createImageBitmap(new Blob([bytes], { type: "image/jpeg" }));
+    // Several are unpacked at once, and an older one may be ready last.
+    if (number > this.#shownPicture) {
+      this.#shownPicture = number;
+      this.#show(image);
+    }
+    image.close();
+    this.#tell("drawn", null);
+  }
+
+  #show(image: ImageBitmap): void {
+    const { width, height } = image;
+    if (this.#canvas.width !== width) this.#canvas.width = width;
+    if (this.#canvas.height !== height) this.#canvas.height = height;
+    this.#canvas.getContext("2d", { alpha: false })?.drawImage(image, 0, 0);
+    this.#canvas.style.visibility = "";
+  }
+
+  /** The page is gone: its last picture would look as if it were there. */
+  clear(): void {
+    this.#shownPicture = ++this.#lastPicture;
+    this.#canvas.style.visibility = "hidden";
+  }
+
+  end(): void {
+    this.#ended.abort();
+    this.#tell("gone", null);
+  }
+
+  #src(): string {
+    return this.#element.getAttribute("src") ?? "";
+  }
+
+  #followElement(): void {
+    const { signal } = this.#ended;
+    const sources = new MutationObserver(() => this.#tell("src", this.#src()));
+    sources.observe(this.#element, { attributeFilter: ["src"] });
+
+    let visible = false;
+    const report = () => {
+      const { clientWidth: width, clientHeight: height } = this.#canvas;
+      const shown = visible && !document.hidden && width > 0 && height > 0;
+      const look: GuestLook = { width, height, scale: devicePixelRatio, visible: shown };
+      this.#tell("look", look);
+    };
+    const sizes = new ResizeObserver(report);
+    sizes.observe(this.#element);
+    // On a screen of another scale, only the number of its pixels changes.
+    sizes.observe(this.#canvas, { box: "device-pixel-content-box" });
+    const views = new IntersectionObserver(([entry]) => {
+      visible = entry?.isIntersecting ?? false;
+      report();
+    });
+    views.observe(this.#element);
+    document.addEventListener("visibilitychange", report, { signal });
+    signal.addEventListener("abort", () => {
+      for (const observer of [sources, sizes, views]) observer.disconnect();
+    });
+
+    for (const step of ["back", "forward", "reload"]) {
+      this.#element.addEventListener(`guest-${step}`, () => this.#tell("go", step), { signal });
+    }
+  }
+
+  #followInput(): void {
+    const canvas = this.#canvas;
+    const field = this.#field;
+    const input = (method: GuestInput["method"], params: object) =>
+      this.#tell("input", { method, params } satisfies GuestInput);
+
+    canvas.addEventListener("pointerdown", ({ pointerId }) => canvas.setPointerCapture(pointerId));
+    canvas.addEventListener("mousedown", (event) => {
+      // Here the system shows what a composition offers.
+      field.style.translate = `${event.offsetX}px ${event.offsetY}px`;
+      field.focus({ preventScroll: true });
+      event.preventDefault();
+    });
+    // Where something of the page lies over the guest, the pointer leaves it in its midst.
+    for (const type of ["mousemove", "mouseleave"] as const) {
+      canvas.addEventListener(type, ({ offsetX: x, offsetY: y }) =>
+        this.#tell("pointer", { x, y, leave: type === "mouseleave" }),
+      );
+    }
+    for (const type of ["mousedown", "mouseup", "mousemove", "mouseleave"] as const) {
+      canvas.addEventListener(type, (event) => input("Input.dispatchMouseEvent", pointerInput(event)));
+    }
+    canvas.addEventListener("wheel", (event) => {
+      event.preventDefault();
+      input("Input.dispatchMouseEvent", wheelInput(event));
+    });
+    canvas.addEventListener("contextmenu", (event) => event.preventDefault());
+
+    for (const type of ["keydown", "keyup"] as const) {
+      field.addEventListener(type, (event) => {
+        event.stopPropagation();
+        const key = keyInput(event);
+        // The field itself takes part in compositions and pastes.
+        if (key === null) return;
+        event.preventDefault();
+        input("Input.dispatchKeyEvent", key);
+      });
+    }
+    field.addEventListener("paste", (event) => {
+      event.preventDefault();
+      input("Input.insertText", { text: event.clipboardData?.getData("text/plain") ?? "" });
+    });
+    field.addEventListener("compositionupdate", ({ data }) => {
+      input("Input.imeSetComposition", { text: data, selectionStart: data.length, selectionEnd: data.length });
+    });
+    field.addEventListener("input", (event) => {
+      if ((event as InputEvent).isComposing) return;
+      input("Input.insertText", { text: field.value });
+      field.value = "";
+    });
+    field.addEventListener("compositionend", ({ data }) => {
+      input("Input.insertText", { text: data });
+      field.value = "";
+    });
+    const reportFocus = () => this.#tell("focus", (field.getRootNode() as ShadowRoot).activeElement === field);
+    // A window that loses the focus keeps its active element, though that hears of it.
+    for (const type of ["focus", "blur"]) field.addEventListener(type, reportFocus);
+    // Meanwhile, nobody hears when another element becomes the active one.
+    addEventListener("focus", reportFocus, { signal: this.#ended.signal });
+  }
+
+  #tell(what: string, value: unknown): void {
+    tellDesktop("guest", `${this.id} ${what} ${JSON.stringify(value)}`);
+  }
+}
+
+const ROOTS = new WeakMap<Element, ShadowRoot>();
+
+const LOOKS = new CSSStyleSheet();
+LOOKS.replaceSync(`
+  :host { display: inline-block; position: relative; overflow: hidden; }
+  canvas { display: block; width: 100%; height: 100%; outline: 0; touch-action: none; }
+  textarea { position: absolute; left: 0; top: 0; width: 1px; height: 1px; padding: 0; border: 0; opacity: 0;
+    resize: none; pointer-events: none; }
+`);

@@ -1,0 +1,98 @@
+/// <reference lib="dom" />
+// The page world: the runtime's own script in each page. It runs before the page's code, in a world that the page can't reach.
+
+import { listenToPage } from "./bridge.ts";
+import { copyForDesktop } from "./clipboard.ts";
+import { askBeforeClosing } from "./closing.ts";
+import { showDialogs } from "./dialogs.ts";
+import { serveAsGuest } from "./guest-page.ts";
+import { showGuests } from "./guests.ts";
+import { hearDesktop, onDesktop, tellDesktop } from "./line.ts";
+import { MAY_EVENT, PERMISSION_EVENT } from "./page-events.ts";
+
+export interface PageWorldOptions {
+  /** The page of a window, whose close button asks the desktop. */
+  window: boolean;
+  bridge: boolean;
+  /** A page that is drawn into another one. */
+  guest: boolean;
+}
+
+/** What the person sees of the page. */
+export interface Look {
+  focused: boolean;
+  visible: boolean;
+  width: number;
+  height: number;
+}
+
+declare const quillmoorPageWorld: PageWorldOptions;
+
+if (self === top) {
+  tellDesktop("hello", JSON.stringify(location.href));
+  hearDesktop();
+  reportLook();
+  if (location.href !== "about:blank") reportTitle();
+  carryPermissions();
+  holdBackOtherAddresses();
+  showDialogs();
+  copyForDesktop();
+  if (quillmoorPageWorld.window) askBeforeClosing();
+  if (quillmoorPageWorld.bridge) {
+    listenToPage();
+    showGuests();
+  }
+}
+if (quillmoorPageWorld.guest) serveAsGuest();
+
+function reportLook(): void {
+  const report = () => {
+    const size = { width: innerWidth, height: innerHeight };
+    const look: Look = { focused: document.hasFocus(), visible: !document.hidden, ...size };
+    tellDesktop("look", JSON.stringify(look));
+  };
+  for (const event of ["focus", "blur", "resize"]) addEventListener(event, report);
+  document.addEventListener("visibilitychange", report);
+  report();
+}
+
+/** The engine tells nobody when a title changes. */
+function reportTitle(): void {
+  let known: string | undefined;
+  const report = () => {
+    const { title } = document;
+    // An element of that name takes the title's place.
+    if (title === known || typeof title !== "string") return;
+    known = title;
+    tellDesktop("title", JSON.stringify(title));
+  };
+  const follow = () => {
+    report();
+    new MutationObserver(report).observe(document.head ?? document, {
+      childList: true,
+      subtree: true,
+      characterData: true,
+    });
+  };
+  // Before that, the title may be yet to come.
+  if (document.readyState === "loading") document.addEventListener("DOMContentLoaded", follow);
+  else follow();
+  onDesktop("title", (title) => {
+    document.title = JSON.parse(title);
+  });
+}
+
+function carryPermissions(): void {
+  addEventListener(PERMISSION_EVENT, (event) => tellDesktop("permission", (event as MessageEvent<string>).data));
+  onDesktop("permission", (data) => dispatchEvent(new MessageEvent(MAY_EVENT, { data: JSON.parse(data) })));
+}
+
+/** The engine asks the desktop about web addresses; about all others, nobody does. */
+function holdBackOtherAddresses(): void {
+  navigation.addEventListener("navigate", (event) => {
+    const { url, sameDocument } = event.destination;
+    if (sameDocument || /^https?:/.test(url) || !event.cancelable || event.navigationType === "traverse") return;
+    event.preventDefault();
+    tellDesktop("leave", JSON.stringify(url));
+  });
+}

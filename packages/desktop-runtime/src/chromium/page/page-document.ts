@@ -1,0 +1,214 @@
+import { Emitter } from "../../emitter.ts";
+import type { Session } from "../engine/pipe-client.ts";
+import type { PageWorldOptions } from "../page-world/page-world.page.ts";
+import { pageWorldSource } from "../page-world/page-world.ts";
+import { cut, firstWord, Joiner } from "../page-world/pieces.ts";
+
+/** The page world, and its way to the desktop. The page itself has neither. */
+const WORLD = "quillmoor";
+const BINDING = "quillmoorTell";
+
+/** The page works off one command of this length while the next is on its way. */
+const COMMAND_LENGTH = 50_000;
+
+/** So many commands may wait for the page. A long text that was cut at once would need its memory several times over. */
+const OPEN_COMMANDS = 16;
+
+let lastRequest = 0;
+
+type Tiding = (rest: string) => void;
+
+/** What the page world tells the desktop, each by its first word. `left` comes from the engine: the document is gone. */
+interface Tidings {
+  look: Tiding;
+  title: Tiding;
+  leave: Tiding;
+  permission: Tiding;
+  call: Tiding;
+  message: Tiding;
+  closed: Tiding;
+  answer: Tiding;
+  copied: Tiding;
+  guest: Tiding;
+  left(): void;
+}
+
+/** A document of a page's main frame, as the page world in it tells of it. */
+export class PageDocument extends Emitter<Tidings> {
+  readonly context: number;
+  /** Where it stood when it began: a late message is judged by the document that sent it. */
+  readonly url: string;
+  readonly #session: Session;
+  readonly #joiner = new Joiner();
+  #unsaid: string[] = [];
+  #unsaidLength = 0;
+  /** What was said, in the pieces that are yet to be sent. */
+  readonly #texts: Iterator<string, void>[] = [];
+  #openCommands = 0;
+
+  constructor(session: Session, context: number, url: string) {
+    super();
+    this.#session = session;
+    this.context = context;
+    this.url = url;
+  }
+
+  /** What is said in one turn goes in few commands. */
+  say(kind: string, rest: string): void {
+    if (this.#unsaid.length === 0) setImmediate(() => this.#flush());
+    this.#unsaid.push(`${kind} ${rest}`);
+    this.#unsaidLength += rest.length;
+    if (this.#unsaidLength > COMMAND_LENGTH) this.#flush();
+  }
+
+  /** Asks the page world. The answer is null when the document is left first, or nobody wants to know any more. */
+  request(kind: "ask" | "menu", value: object): { answer: Promise<unknown>; withdraw(): void } {
+    const id = String(++lastRequest);
+    const { promise, resolve } = Promise.withResolvers<unknown>();
+    const offs = [
+      this.on("left", () => resolve(null)),
+      this.on("answer", (rest) => {
+        const [answered, text] = firstWord(rest);
+        if (answered === id) resolve(JSON.parse(text));
+      }),
+    ];
+    this.say(kind, `${id} ${JSON.stringify(value)}`);
+    return {
+      answer: promise.finally(() => offs.forEach((off) => void off())),
+      withdraw: () => {
+        this.say(`withdraw-${kind}`, id);
+        resolve(null);
+      },
+    };
+  }
+
+  /** False when the engine refused. */
+  async copy(item: { text?: string; html?: string }): Promise<boolean> {
+    const expression = `quillmoorCopy(${JSON.stringify(item)})`;
+    const answer = await this.#session.send("Runtime.evaluate", {
+      expression,
+      contextId: this.context,
+      userGesture: true,
+    });
+    return answer.result.value === true;
+  }
+
+  /** The desktop is about to load something else here. */
+  leave(): void {
+    const call = { expression: "globalThis.quillmoorLeave?.()", contextId: this.context };
+    this.#session.request("Runtime.evaluate", [call], () => {});
+  }
+
+  hear(piece: string): void {
+    const message = this.#joiner.join(piece);
+    if (message === null) return;
+    const [kind, rest] = firstWord(message);
+    this.emit(kind as keyof Tidings, rest);
+  }
+
+  #flush(): void {
+    if (this.#unsaid.length === 0) return;
+    this.#texts.push(cut(this.#unsaid.join("\n")));
+    this.#unsaid = [];
+    this.#unsaidLength = 0;
+    this.#send();
+  }
+
+  #send(): void {
+    while (this.#texts.length > 0 && this.#openCommands < OPEN_COMMANDS) {
+      const piece = this.#texts[0]!.next();
+      if (piece.done) this.#texts.shift();
+      else this.#sendPiece(piece.value);
+    }
+  }
+
+  #sendPiece(piece: string): void {
+    // As the argument of a function that the protocol calls, the text costs the page six times as much.
+    const call = { expression: `quillmoorHear(${JSON.stringify(piece)})`, contextId: this.context };
+    this.#openCommands++;
+    this.#session.request("Runtime.evaluate", [call], (error) => {
+      // Without an answer, there is nobody any more who would listen.
+      if (error !== null) return;
+      this.#openCommands--;
+      this.#send();
+    });
+  }
+}
+
+/** The documents of one page. An old one may still have something to say when the next has begun. */
+export class PageDocuments extends Emitter<{ document(document: PageDocument): void }> {
+  current: PageDocument | null = null;
+  readonly #options: PageWorldOptions;
+  readonly #known = new Map<number, PageDocument>();
+
+  constructor(options: PageWorldOptions) {
+    super();
+    this.#options = options;
+  }
+
+  async watch(session: Session): Promise<void> {
+    session.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
+      if (name === BINDING) this.#hear(session, executionContextId, payload);
+    });
+    session.on("Runtime.executionContextDestroyed", ({ executionContextId }) => this.#forget(executionContextId));
+    session.on("Runtime.executionContextsCleared", () => this.leave());
+    await Promise.all([this.#addPageWorld(session), this.#options.guest ? this.#watchFrames(session) : null]);
+  }
+
+  leave(): void {
+    for (const context of [...this.#known.keys()]) this.#forget(context);
+  }
+
+  async #addPageWorld(session: Session): Promise<void> {
+    const source = pageWorldSource(this.#options);
+    await Promise.all([
+      session.send("Runtime.addBinding", { name: BINDING, executionContextName: WORLD }),
+      session.send("Page.addScriptToEvaluateOnNewDocument", { source, worldName: WORLD, runImmediately: true }),
+    ]);
+  }
+
+  /** Frames of other sites are pages of their own for the engine. None waits for us: it may wait for a debugger. */
+  async #watchFrames(session: Session): Promise<void> {
+    session.on("Target.attachedToTarget", ({ sessionId }) => {
+      const frame = session.below(sessionId)!;
+      const joiner = new Joiner();
+      frame.on("Runtime.bindingCalled", ({ payload }) => {
+        const [kind, rest] = firstWord(joiner.join(payload) ?? "");
+        if (kind === "copied") this.current?.emit(kind, rest);
+      });
+      const enabled = [frame.send("Page.enable"), frame.send("Runtime.enable")];
+      Promise.all([...enabled, this.#addPageWorld(frame), this.#watchFrames(frame)]).catch(() => {}); // It went meanwhile.
+    });
+    await session.send("Target.setAutoAttach", {
+      autoAttach: true,
+      waitForDebuggerOnStart: false,
+      flatten: true,
+      filter: [{ type: "iframe" }, { exclude: true }],
+    });
+  }
+
+  #hear(session: Session, context: number, piece: string): void {
+    const known = this.#known.get(context);
+    if (known !== undefined) {
+      known.hear(piece);
+      return;
+    }
+    const [kind, address] = firstWord(piece);
+    // A frame of the same site has no document here, but the person copies from it too.
+    if (kind === ".copied") this.current?.hear(piece);
+    // The page world begins with this. Anything else comes from a document that was left a moment ago.
+    if (kind !== ".hello") return;
+    const document = new PageDocument(session, context, JSON.parse(address));
+    this.#known.set(context, document);
+    this.current = document;
+    this.emit("document", document);
+  }
+
+  #forget(context: number): void {
+    const document = this.#known.get(context);
+    if (document === undefined) return;
+    this.#known.delete(context);
+    if (this.current === document) this.current = null;
+    document.emit("left");
+  }
+}

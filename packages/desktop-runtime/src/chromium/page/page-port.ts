@@ -1,0 +1,48 @@
+import type { Port, PortEvents } from "../../contract/bridge.ts";
+import { Emitter } from "../../emitter.ts";
+import type { PageDocument } from "./page-document.ts";
+
+/** The desktop's end of a port that a page has handed over. The page world keeps the page's end; JSON goes between them. */
+export class PagePort extends Emitter<PortEvents> implements Port {
+  readonly #document: PageDocument;
+  readonly #id: string;
+  /** What has come before the start. */
+  #waiting: string[] | null = [];
+  #closed = false;
+
+  constructor(document: PageDocument, id: string) {
+    super();
+    this.#document = document;
+    this.#id = id;
+  }
+
+  start(): void {
+    const waiting = this.#waiting ?? [];
+    this.#waiting = null;
+    for (const text of waiting) this.hear(text);
+  }
+
+  post(value: unknown): void {
+    const text = JSON.stringify(value);
+    if (text !== undefined && !this.#closed) this.#document.say("message", `${this.#id} ${text}`);
+  }
+
+  close(): void {
+    if (this.#closed) return;
+    this.#closed = true;
+    this.#document.say("close", this.#id);
+  }
+
+  hear(text: string): void {
+    if (this.#closed) return;
+    if (this.#waiting === null) this.emit("message", JSON.parse(text));
+    else this.#waiting.push(text);
+  }
+
+  /** The page's end is gone. */
+  end(): void {
+    if (this.#closed) return;
+    this.#closed = true;
+    this.emit("closed");
+  }
+}

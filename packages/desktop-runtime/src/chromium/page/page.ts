@@ -1,0 +1,228 @@
+import type { Protocol } from "devtools-protocol";
+import type { BridgeChannels } from "../../bridge-channels.ts";
+import type { Page, PageEvents } from "../../contract/page.ts";
+import type { AppWindow } from "../../contract/window.ts";
+import { Emitter } from "../../emitter.ts";
+import type { EnginePartition } from "../engine/partition.ts";
+import type { Session } from "../engine/pipe-client.ts";
+import type { Theme } from "../theme.ts";
+import { answerWaitingPage, bridgeDocument, bridgeSource, sendToPage } from "./page-bridge.ts";
+import { PageDebugger } from "./page-debugger.ts";
+import { type PageDocument, PageDocuments } from "./page-document.ts";
+import { PageNavigation } from "./page-navigation.ts";
+import { answerPermissions, followPermissions } from "./permissions.ts";
+
+export interface PageParts {
+  window: AppWindow | null;
+  partition: EnginePartition;
+  bridge: { channels: BridgeChannels; script: string } | null;
+  theme: Theme;
+  /** Puts a question of the page itself to the person. Where nobody would see it, it is cancelled. */
+  ask: ((dialog: Protocol.Page.JavascriptDialogOpeningEvent) => Promise<boolean>) | null;
+}
+
+interface OwnEvents {
+  /** The engine has a page for this one. Another one comes when the partition was cleared. */
+  opened(session: Session): void;
+  /** The page world runs in a new document. */
+  document(document: PageDocument): void;
+  /** The close button was pressed. */
+  closeRequest(): boolean;
+  throttlingChange(): void;
+}
+
+let lastId = 0;
+
+export class EnginePage extends Emitter<PageEvents & OwnEvents> implements Page {
+  readonly id = ++lastId;
+  readonly window: AppWindow | null;
+  readonly partition: EnginePartition;
+  readonly debugger = new PageDebugger(() => this.session);
+  /** Fails when there is no engine; `load` then tells. */
+  session: Promise<Session>;
+  destroyed = false;
+  /** The person closes it, and nobody has prevented that. An engine that is asked about such a window may crash. */
+  closing = false;
+  /** Whether the element that shows this page is the active one. */
+  active = false;
+  readonly #parts: PageParts;
+  readonly #documents: PageDocuments;
+  readonly #navigation: PageNavigation;
+  readonly #release: () => void;
+  #throttled = true;
+
+  constructor(parts: PageParts) {
+    super();
+    this.#parts = parts;
+    this.window = parts.window;
+    this.partition = parts.partition;
+    const isWindow = parts.window !== null;
+    this.#documents = new PageDocuments({ window: isWindow, bridge: parts.bridge !== null, guest: !isWindow });
+    this.#navigation = new PageNavigation(this, this.#documents);
+    this.#documents.on("document", (document) => {
+      answerPermissions(this, document);
+      document.on("leave", (url) => this.follow(JSON.parse(url)));
+      if (parts.bridge !== null) bridgeDocument(this, document, parts.bridge.channels);
+      this.emit("document", document);
+    });
+    this.#release = parts.partition.hold(this);
+    this.session = this.#open();
+  }
+
+  get loading(): boolean {
+    return this.#navigation.loading;
+  }
+
+  get focused(): boolean {
+    return this.window?.focused ?? this.active;
+  }
+
+  get backgroundThrottling(): boolean {
+    return this.#throttled;
+  }
+
+  set backgroundThrottling(throttled: boolean) {
+    this.#throttled = throttled;
+    this.emit("throttlingChange");
+  }
+
+  get hasBridge(): boolean {
+    return this.#parts.bridge !== null;
+  }
+
+  /** What the main frame shows, once its page world runs. */
+  get document(): PageDocument | null {
+    return this.#documents.current;
+  }
+
+  url(): string {
+    return this.#navigation.url;
+  }
+
+  async load(url: string): Promise<void> {
+    if (this.destroyed) throw new Error("The page is gone");
+    await this.#navigation.load(await this.session, url);
+  }
+
+  /** Loads an address that isn't the desktop's own idea, if nobody prevents it. */
+  follow(url: string): void {
+    if (!this.emit("navigate", url)) this.load(url).catch(() => {}); // The person sees what went wrong.
+  }
+
+  reload(): void {
+    this.go("reload");
+  }
+
+  go(where: "back" | "forward" | "reload"): void {
+    this.change((session) => this.#navigation.go(session, where));
+  }
+
+  /** Does something with the engine's page, as long as there is one. */
+  change(action: (session: Session) => Promise<unknown>): void {
+    this.session.then((session) => (this.destroyed || this.closing ? null : action(session))).catch(() => {}); // It went meanwhile, or never came. Others tell of that.
+  }
+
+  send(channel: string, value?: unknown): void {
+    if (this.document !== null && this.#parts.bridge !== null) sendToPage(this.document, channel, value);
+  }
+
+  /** Takes the page from the engine, without a question to anybody. */
+  close(): void {
+    if (this.destroyed) return;
+    this.session.then(
+      (session) => session.parent!.send("Target.closeTarget", { targetId: session.targetId! }).catch(() => {}),
+      () => {}, // The engine never had it.
+    );
+    this.#end();
+  }
+
+  /** The partition has a new engine, and nothing that this page has kept. */
+  async reopen(): Promise<void> {
+    const url = this.url();
+    this.session = this.#open();
+    await this.load(url);
+  }
+
+  /** The page world asks this for the close button. A step through the history brings the question too. */
+  #mayLeave(): boolean {
+    if (this.#navigation.leaving) return true;
+    this.closing = !this.emit("closeRequest");
+    return this.closing;
+  }
+
+  async #askPerson(dialog: Protocol.Page.JavascriptDialogOpeningEvent): Promise<boolean> {
+    try {
+      return (await this.#parts.ask?.(dialog)) ?? false;
+    } catch {
+      // Nobody could be asked. The page must not wait for ever.
+      return false;
+    }
+  }
+
+  #open(): Promise<Session> {
+    const session = this.#openSession();
+    session.catch(() => {}); // Told by the first `load`.
+    return session;
+  }
+
+  async #openSession(): Promise<Session> {
+    const engine = await this.partition.engine();
+    const session = await engine.open(this.#navigation);
+    this.#navigation.watch(session);
+    session.on("Inspector.targetCrashed", () => {
+      this.#documents.leave();
+      this.#navigation.fail("The page has crashed");
+      this.emit("rendererGone");
+    });
+    session.on("ended", () => {
+      this.#documents.leave();
+      this.#navigation.fail("The page is gone");
+      if (!this.partition.clearing) this.#end();
+    });
+    session.on("Page.javascriptDialogOpening", async (dialog) => {
+      // In a real window, Chromium asks the person itself.
+      if (dialog.type !== "beforeunload" && !engine.process.options.headless) return;
+      const accept = dialog.type === "beforeunload" ? this.#mayLeave() : await this.#askPerson(dialog);
+      session.send("Page.handleJavaScriptDialog", { accept }).catch(() => {});
+    });
+    await Promise.all([
+      session.send("Page.enable"),
+      session.send("Page.setLifecycleEventsEnabled", { enabled: true }),
+      session.send("Inspector.enable"),
+      session.send("Runtime.enable"),
+      this.#documents.watch(session),
+      this.#followTheme(session),
+      followPermissions(this, session),
+      this.#parts.bridge === null ? null : this.#openBridge(session, this.#parts.bridge),
+      session.send("Runtime.runIfWaitingForDebugger"),
+    ]);
+    this.emit("opened", session);
+    return session;
+  }
+
+  async #openBridge(session: Session, { channels, script }: NonNullable<PageParts["bridge"]>): Promise<void> {
+    const answering = answerWaitingPage(this, this.#documents, session, channels);
+    await session.send("Page.addScriptToEvaluateOnNewDocument", { source: bridgeSource(script) });
+    await answering;
+  }
+
+  async #followTheme(session: Session): Promise<void> {
+    const { theme } = this.#parts;
+    const follow = () =>
+      session.send("Emulation.setEmulatedMedia", {
+        features: [{ name: "prefers-color-scheme", value: theme.scheme }],
+      });
+    const off = theme.on("change", () => void follow().catch(() => {}));
+    session.on("ended", off);
+    await follow();
+  }
+
+  #end(): void {
+    if (this.destroyed) return;
+    this.destroyed = true;
+    this.#documents.leave();
+    this.#navigation.fail("The page is gone");
+    this.#release();
+    this.emit("destroyed");
+  }
+}

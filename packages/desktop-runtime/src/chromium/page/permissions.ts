@@ -1,0 +1,92 @@
+import type { Protocol } from "devtools-protocol";
+import type { Page } from "../../contract/page.ts";
+import type { Partition, PermissionAsk, PermissionPolicy } from "../../contract/partition.ts";
+import { pageScript } from "../../page-script.ts";
+import type { Session } from "../engine/pipe-client.ts";
+import { firstWord } from "../page-world/pieces.ts";
+import type { PageDocument } from "./page-document.ts";
+
+type Asked = Pick<PermissionAsk, "permission" | "mediaTypes">;
+
+/** A page whose partition says what it may do. */
+interface JudgedPage extends Page {
+  readonly partition: Partition & { readonly permissions: PermissionPolicy | null };
+  readonly session: Promise<Session>;
+}
+
+/** The engine's permissions, each with what the desktop calls it. */
+const PERMISSIONS: [Protocol.Browser.PermissionDescriptor, Asked][] = [
+  [{ name: "microphone" }, { permission: "media", mediaTypes: ["audio"] }],
+  [{ name: "camera" }, { permission: "media", mediaTypes: ["video"] }],
+  [{ name: "geolocation" }, { permission: "geolocation" }],
+  [{ name: "notifications" }, { permission: "notifications" }],
+  [{ name: "clipboard-write", allowWithoutSanitization: false }, { permission: "clipboard-sanitized-write" }],
+];
+
+/**
+ * The engine refuses whatever isn't granted, and asks nobody. So what the policy allows is granted before a page uses it:
+ * what it remembers with each new document, the rest when the page asks.
+ */
+export async function followPermissions(page: JudgedPage, session: Session): Promise<void> {
+  session.on("Page.frameNavigated", ({ frame }) => {
+    if (frame.id !== session.targetId || !/^https?:/.test(frame.url)) return;
+    for (const [descriptor, asked] of PERMISSIONS) {
+      const held = page.partition.permissions?.check({ page, url: frame.url, ...asked }) ?? false;
+      void set(session, frame.url, descriptor, held);
+    }
+  });
+  permissionScript ??= pageScript(import.meta.url, "permissions");
+  await session.send("Page.addScriptToEvaluateOnNewDocument", { source: permissionScript });
+}
+
+let permissionScript: string | undefined;
+
+/** Answers the script in the page, which waits with its real call. */
+export function answerPermissions(page: JudgedPage, document: PageDocument): void {
+  document.on("permission", async (rest) => {
+    const [id, text] = firstWord(rest);
+    const asked = parseAsked(text);
+    if (asked === null) return;
+    const allowed = await decide(page.partition.permissions, { page, url: document.url, ...asked });
+    if (allowed) await grant(await page.session, document.url, asked);
+    document.say("permission", JSON.stringify(id));
+  });
+}
+
+/** Null for what our script never asks: any code of the page may try. */
+function parseAsked(text: string): Asked | null {
+  try {
+    const { permission, mediaTypes } = JSON.parse(text) as { permission?: unknown; mediaTypes?: unknown };
+    if (permission !== "media")
+      return PERMISSIONS.map(([, asked]) => asked).find((asked) => asked.permission === permission) ?? null;
+    const types = (["audio", "video"] as const).filter((type) => (mediaTypes as unknown[]).includes(type));
+    return types.length === 0 ? null : { permission, mediaTypes: types };
+  } catch {
+    return null;
+  }
+}
+
+async function decide(policy: PermissionPolicy | null, ask: PermissionAsk): Promise<boolean> {
+  try {
+    return (await policy?.request(ask)) ?? false;
+  } catch {
+    // A policy that fails allows nothing.
+    return false;
+  }
+}
+
+async function grant(session: Session, url: string, asked: Asked): Promise<void> {
+  const granted = PERMISSIONS.filter(
+    ([, { permission, mediaTypes }]) =>
+      permission === asked.permission && (mediaTypes === undefined || asked.mediaTypes?.includes(mediaTypes[0]!)),
+  );
+  await Promise.all(granted.map(([descriptor]) => set(session, url, descriptor, true)));
+}
+
+/** Never "denied": sites that read it don't ask any more. */
+async function set(session: Session, url: string, permission: Protocol.Browser.PermissionDescriptor, held: boolean) {
+  const { origin } = new URL(url);
+  await session
+    .parent!.send("Browser.setPermission", { permission, origin, setting: held ? "granted" : "prompt" })
+    .catch(() => {}); // The engine has ended.
+}

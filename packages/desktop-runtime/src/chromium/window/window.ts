@@ -1,0 +1,275 @@
+import { setTimeout as delay } from "node:timers/promises";
+import type { Point, Rect, Size } from "../../contract/geometry.ts";
+import type { AppWindow, WindowEvents, WindowOptions } from "../../contract/window.ts";
+import { Emitter } from "../../emitter.ts";
+import type { Session } from "../engine/pipe-client.ts";
+import { EnginePage, type PageParts } from "../page/page.ts";
+import type { Menu } from "../page-world/dialogs.ts";
+import type { Look } from "../page-world/page-world.page.ts";
+import { type Bounds, readBounds, setBounds } from "./window-bounds.ts";
+
+export interface WindowParts extends Omit<PageParts, "window" | "ask"> {
+  /** The window has lost the focus. */
+  blurred(): void;
+}
+
+const CHECK_MS = 250;
+
+/** A window manager may take so long to maximise a window, which is as large by then, but still "normal". */
+const MAXIMIZING_MS = 5000;
+
+/** How long a window manager is given to minimise a window, or to bring it back. Some never do. */
+const MINIMIZING_MS = 2000;
+const LOOK_MS = 20;
+
+/** A window, and the page that fills it. Without a display it is one that nobody sees. */
+export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
+  readonly page: EnginePage;
+  destroyed = false;
+  visible = true;
+  focused = false;
+  readonly #options: WindowOptions;
+  readonly #blurred: () => void;
+  #bounds: Bounds;
+  /** The last reading. It counts when the next is the same: a window that changes its state is nowhere for a moment. */
+  #reading: Bounds;
+  #normal: Rect;
+  #content: Size;
+  #background: string | undefined;
+  #furnished = Promise.resolve();
+  /** Done when the window is as it was last asked to be. */
+  #arranged = Promise.resolve();
+  /** When a window that was to be maximised is taken for one that won't be. */
+  #maximizingUntil = 0;
+  /** Until then a window that nobody has maximised is put back into its place, unless it has been there. */
+  #openingUntil = 0;
+
+  constructor(options: WindowOptions, { blurred, ...parts }: WindowParts) {
+    super();
+    const { width, height, x = 0, y = 0 } = options.bounds;
+    this.#options = options;
+    this.#blurred = blurred;
+    this.#background = options.background;
+    this.#normal = { x, y, width, height };
+    this.#content = { width, height };
+    this.#bounds = { left: x, top: y, width, height, windowState: "normal" };
+    this.#reading = this.#bounds;
+    this.page = new EnginePage({ ...parts, window: this, ask: null });
+    this.page.on("opened", (session) => {
+      this.#furnished = this.#furnish(session).catch(ignoreGone);
+    });
+    this.page.on("loaded", () => this.#change(touch));
+    this.page.on("closeRequest", () => this.emit("closeRequest"));
+    this.page.on("destroyed", () => this.#end());
+    this.page.on("document", (document) => {
+      document.on("look", (look) => this.#look(JSON.parse(look)));
+      document.on("title", (text) => {
+        const title = JSON.parse(text) as string;
+        const wanted = options.titleFor?.(title) ?? title;
+        if (wanted !== title) document.say("title", JSON.stringify(wanted));
+      });
+    });
+    void this.#follow();
+  }
+
+  get minimized(): boolean {
+    return this.#bounds.windowState === "minimized";
+  }
+
+  get maximized(): boolean {
+    return this.#bounds.windowState === "maximized";
+  }
+
+  get fullScreen(): boolean {
+    return this.#bounds.windowState === "fullscreen";
+  }
+
+  show(): void {
+    this.#arrange(async (session) => {
+      if (await this.#isMinimized()) await this.#minimize(false);
+      await session.send("Page.bringToFront");
+    });
+  }
+
+  hide(): void {
+    this.#arrange(async () => {
+      if (this.fullScreen) await setBounds(this.page, { windowState: "normal" });
+      await this.#minimize(true);
+    });
+  }
+
+  maximize(): void {
+    this.#openingUntil = 0;
+    this.#maximizingUntil = performance.now() + MAXIMIZING_MS;
+    this.#arrange(() => setBounds(this.page, { windowState: "maximized" }));
+  }
+
+  destroy(): void {
+    if (this.destroyed) return;
+    this.destroyed = true;
+    queueMicrotask(() => this.page.close());
+  }
+
+  normalBounds(): Rect {
+    return { ...this.#normal };
+  }
+
+  contentSize(): Size {
+    return { ...this.#content };
+  }
+
+  setBackground(color: string): void {
+    this.#background = color;
+    this.#change((session) => paint(session, color));
+  }
+
+  popUpMenu(items: Menu["items"], at: Point): { chosen: Promise<number | null>; close(): void } {
+    const { document } = this.page;
+    if (document === null) return { chosen: Promise.resolve(null), close: () => {} };
+    const menu = document.request("menu", { items, at } satisfies Menu);
+    return { chosen: menu.answer as Promise<number | null>, close: menu.withdraw };
+  }
+
+  /** One after another, so that the last one counts. */
+  #arrange(action: (session: Session) => Promise<void>): void {
+    this.#change((session) => {
+      this.#arranged = this.#arranged.then(() => action(session)).catch(ignoreGone);
+      return this.#arranged;
+    });
+  }
+
+  /** Done when the window manager has done it: in the midst of that, it would lose the next wish. */
+  async #minimize(minimized: boolean): Promise<void> {
+    await setBounds(this.page, { windowState: minimized ? "minimized" : "normal" });
+    const deadline = performance.now() + MINIMIZING_MS;
+    while ((await this.#isMinimized()) !== minimized && performance.now() < deadline) await delay(LOOK_MS);
+  }
+
+  async #isMinimized(): Promise<boolean> {
+    return (await readBounds(this.page)).windowState === "minimized";
+  }
+
+  #change(action: (session: Session) => Promise<unknown>): void {
+    this.page.change(async () => action(await this.#openSession()));
+  }
+
+  /** The engine's window is ours once it stands in its first place, which would undo what was asked before. */
+  async #openSession(): Promise<Session> {
+    const session = await this.page.session;
+    await this.#furnished;
+    return session;
+  }
+
+  /** A new page of the engine becomes this window. */
+  async #furnish(session: Session): Promise<void> {
+    // A page that already loads its address leaves some of this unanswered. What is asked next still waits for the place.
+    await Promise.allSettled([
+      session.send("Runtime.evaluate", { expression: `document.title = ${JSON.stringify(this.#options.title)}` }),
+      touch(session),
+      paint(session, this.#background),
+      this.#takePlace(session),
+    ]);
+    // One that was to be maximised from the start stays so.
+    if (this.#maximizingUntil === 0) this.#openingUntil = performance.now() + MAXIMIZING_MS;
+  }
+
+  async #takePlace(session: Session): Promise<void> {
+    const place = await this.#place(session);
+    // The engine opens a window as the last one was closed, and moves none that is maximised.
+    await setBounds(this.page, { windowState: "normal" });
+    await setBounds(this.page, place);
+  }
+
+  async #place(session: Session): Promise<Bounds> {
+    const { x, y, width, height } = this.#normal;
+    if (this.#options.bounds.x !== undefined && this.#options.bounds.y !== undefined) {
+      return { left: x, top: y, width, height };
+    }
+    const { screenInfos } = await session.send("Emulation.getScreenInfos");
+    const screen = screenInfos.find(({ isPrimary }) => isPrimary) ?? screenInfos[0];
+    if (screen === undefined) return { width, height };
+    const left = screen.availLeft + Math.max(0, Math.round((screen.availWidth - width) / 2));
+    const top = screen.availTop + Math.max(0, Math.round((screen.availHeight - height) / 2));
+    // A window that is maximised at once is never seen there, but returns to it.
+    this.#normal = { x: left, y: top, width, height };
+    return { left, top, width, height };
+  }
+
+  #look({ focused, visible, width, height }: Look): void {
+    this.#content = { width, height };
+    if (focused === this.focused && visible === this.visible) return;
+    const blurred = this.focused && !focused;
+    this.focused = focused;
+    this.visible = visible;
+    this.emit("lookChange");
+    if (blurred) this.#blurred();
+  }
+
+  /** One reading after another: two that are taken at once are always the same. */
+  async #follow(): Promise<void> {
+    while (!this.destroyed) {
+      await delay(CHECK_MS, undefined, { ref: false });
+      await this.#check().catch(ignoreGone);
+    }
+  }
+
+  async #check(): Promise<void> {
+    const session = await this.#openSession();
+    if (!this.visible && this.minimized) return;
+    const reading = await readBounds(this.page);
+    const isSettled = isSame(reading, this.#reading);
+    this.#reading = reading;
+    if (!isSettled) return;
+    if (performance.now() < this.#openingUntil) {
+      // A slow window manager has only now done what the engine asked of it at first.
+      if (reading.windowState === "maximized") return this.#takePlace(session);
+      if (reading.width === this.#normal.width && reading.height === this.#normal.height) this.#openingUntil = 0;
+    }
+    if (isSame(reading, this.#bounds)) return;
+    if (reading.windowState === "normal" && performance.now() < this.#maximizingUntil) return;
+    this.#maximizingUntil = 0;
+    const { minimized, maximized, fullScreen } = this;
+    this.#bounds = reading;
+    const { left: x = 0, top: y = 0, width = 0, height = 0, windowState } = reading;
+    if (windowState === "normal") this.#normal = { x, y, width, height };
+    if (maximized !== this.maximized) this.emit("maximizedChange");
+    if (fullScreen !== this.fullScreen) this.emit("fullScreenChange");
+    if (minimized !== this.minimized) this.emit("lookChange");
+    else this.emit("boundsChange");
+    await this.#keepMinimum(reading);
+  }
+
+  async #keepMinimum({ width = 0, height = 0, windowState }: Bounds): Promise<void> {
+    const least = this.#options.minimumSize;
+    if (least === undefined || windowState !== "normal" || (width >= least.width && height >= least.height)) return;
+    const size = { width: Math.max(width, least.width), height: Math.max(height, least.height) };
+    await setBounds(this.page, size);
+  }
+
+  #end(): void {
+    this.destroyed = true;
+    this.visible = false;
+    const blurred = this.focused;
+    this.focused = false;
+    if (blurred) this.#blurred();
+    this.emit("closed");
+  }
+}
+
+/** The close button asks only a page that somebody has used. */
+async function touch(session: Session): Promise<void> {
+  await session.send("Runtime.evaluate", { expression: "0", userGesture: true });
+}
+
+async function paint(session: Session, color: string | undefined): Promise<void> {
+  const [, red = "ff", green = "ff", blue = "ff"] = /^#(..)(..)(..)$/.exec(color ?? "") ?? [];
+  const [r, g, b] = [red, green, blue].map((part) => Number.parseInt(part, 16)) as [number, number, number];
+  await session.send("Emulation.setDefaultBackgroundColorOverride", color === undefined ? {} : { color: { r, g, b } });
+}
+
+function isSame(a: Bounds, b: Bounds): boolean {
+  return JSON.stringify(a) === JSON.stringify(b);
+}
+
+/** The page went while it was asked or told something, or the engine never came: others tell of that. */
+function ignoreGone(): void {}

@@ -1,0 +1,155 @@
+import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
+import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { after, before, describe, test } from "node:test";
+import { setTimeout as pause } from "node:timers/promises";
+import type { Page } from "../../contract/page.ts";
+import type { AppWindow } from "../../contract/window.ts";
+import { openDesktopRuntime } from "../../open.ts";
+import { contractSuite } from "../../testing/contract-suite.ts";
+import { type PageServer, servePages } from "../../testing/serve-pages.ts";
+import { missingForWindows, openDisplay } from "../display.fixture.ts";
+import { becomes, click, realRuntime, run } from "../real-runtime.fixture.ts";
+
+const missing = missingForWindows();
+
+if (missing !== null) test("real windows", { skip: missing });
+else {
+  contractSuite("real windows", async () => {
+    const closeDisplay = await openDisplay();
+    const runtime = await openDesktopRuntime("quillmoor-test");
+    return { runtime, end: () => runtime.close().finally(closeDisplay) };
+  });
+  describe("a person at a window", testPerson);
+}
+
+function testPerson(): void {
+  let closeDisplay = () => {};
+  const programs = mkdtempSync(join(tmpdir(), "quillmoor-programs-"));
+  const real = realRuntime(async () => {
+    closeDisplay = await openDisplay();
+    // The engine with a microphone that always hums.
+    const engine = execFileSync("which", ["chromium"], { encoding: "utf8" }).trim();
+    const start = `#!/bin/sh\nexec ${engine} --use-fake-device-for-media-stream "$@"\n`;
+    writeFileSync(join(programs, "chromium"), start, { mode: 0o755 });
+    process.env.PATH = `${programs}:${process.env.PATH}`;
+  });
+  let site: PageServer;
+
+  before(async () => {
+    site = await servePages({ "/": "<!doctype html><title>Inbox</title>" });
+  });
+  after(async () => {
+    closeDisplay();
+    rmSync(programs, { recursive: true });
+    await site.close();
+  });
+
+  const xdotool = (...words: string[]) => execFileSync("xdotool", words, { encoding: "utf8" }).trim();
+  const change = (window: AppWindow, event: "lookChange" | "boundsChange", fits: () => boolean) =>
+    new Promise<void>((resolve) => {
+      const off = window.on(event, () => {
+        if (!fits()) return;
+        off();
+        resolve();
+      });
+    });
+
+  test("sees its title, keeps it from getting too small, and closes it if the desktop agrees", async (t) => {
+    const { window } = await real.openPage(t, site.url("/"), {
+      title: "Quillmoor",
+      titleFor: (title) => (title.endsWith("[branch]") ? title : `${title} [branch]`),
+      bounds: { width: 600, height: 500 },
+      minimumSize: { width: 352, height: 400 },
+    });
+    assert.ok(window !== null);
+    while (xdotool("getactivewindow", "getwindowname") !== "Inbox [branch]") await run(window.page, "0");
+
+    const grown = change(window, "boundsChange", () => window.normalBounds().width >= 352);
+    xdotool("getactivewindow", "windowsize", "200", "200");
+    await grown;
+
+    let agrees = false;
+    const press = () => {
+      const asked = new Promise<void>((resolve) => {
+        const off = window.on("closeRequest", () => {
+          off();
+          resolve();
+          return !agrees;
+        });
+      });
+      xdotool("key", "alt+F4");
+      return asked;
+    };
+    await press();
+    assert.equal(await run(window.page, "1 + 1"), 2);
+    agrees = true;
+    const closed = new Promise<void>((resolve) => window.on("closed", resolve));
+    await press();
+    await closed;
+  });
+
+  test("answers a question that has a window of its own, and nobody else does", async (t) => {
+    await real.openPage(t, site.url("/"));
+    const buttons = ["Quit", "Stay"];
+    const question = { kind: "question", message: "Quit?", buttons, defaultButton: 0, cancelButton: 1 } as const;
+    const answered = real.runtime.ask(question);
+    while ((await Promise.race([answered, pause(100)])) === undefined) xdotool("key", "Return");
+    assert.deepEqual(await answered, { response: 0, checkboxChecked: false });
+  });
+
+  test("gives one window the focus, and the other loses it", async (t) => {
+    const first = (await real.openPage(t, site.url("/"))).window!;
+    if (!first.focused) await change(first, "lookChange", () => first.focused);
+    const blurred = new Promise<void>((resolve) => real.runtime.on("windowBlur", resolve));
+    await real.openPage(t, site.url("/"));
+    await blurred;
+    assert.equal(first.focused, false);
+  });
+
+  test("gets a window back that was hidden a moment ago", async (t) => {
+    const window = (await real.openPage(t, site.url("/"))).window!;
+    if (!window.visible) await change(window, "lookChange", () => window.visible);
+    const seen: boolean[] = [];
+    const back = change(window, "lookChange", () => {
+      seen.push(window.visible);
+      return seen.includes(false) && window.visible;
+    });
+    window.hide();
+    window.show();
+    await back;
+  });
+
+  test("works in one window while an agent goes on in the guest of another", async (t) => {
+    const page = await real.openPage(t, site.url("/"));
+    const attached = new Promise<Page>((resolve) => page.on("guestAttached", resolve));
+    await run(
+      page,
+      `document.body.innerHTML = "<quillmoor-guest partition='persist:quillmoor-browser:browser-1'" +
+         " style='position: absolute; top: 0; left: 0; width: 300px; height: 300px'></quillmoor-guest>"; 0`,
+    );
+    const guest = await attached;
+    while (!guest.focused) await click(page, 50, 50);
+    await real.openPage(t, site.url("/"));
+    await becomes(page, "!document.hasFocus()");
+    assert.equal(guest.focused, true);
+    await run(page, "document.activeElement.blur()");
+    page.window?.show();
+    while (guest.focused) await run(page, "0");
+  });
+
+  test("lets a page hear the microphone only if the desktop allows it", async (t) => {
+    const page = await real.openPage(t, site.url("/"));
+    const listen = `navigator.mediaDevices.getUserMedia({ audio: true })
+      .then((stream) => stream.getAudioTracks().length, ({ name }) => name)`;
+    for (const [allowed, heard] of [
+      [false, "NotAllowedError"],
+      [true, 1],
+    ] as const) {
+      page.partition.setPermissions({ check: () => false, request: () => allowed });
+      assert.equal(await run(page, listen), heard);
+    }
+  });
+}

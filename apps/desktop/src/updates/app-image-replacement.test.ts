@@ -7,7 +7,7 @@ import { dirname, join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { sha256Hex } from "@quillmoor/encoding/digests";
 import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
-import { AppImageReplacement } from "./app-image-replacement.ts";
+import { AppImageReplacement, removeAbandonedCopies } from "./app-image-replacement.ts";
 
 /** An AppImage in a folder of its own, and a staged one that is to take its place. */
 function openFolder(context: TestContext) {
@@ -71,18 +71,16 @@ test("a disk that is almost full gets no copy", async (t) => {
   assert.deepEqual(found(), { "Quillmoor.AppImage": "Old program" });
 });
 
-test("copies that killed updates have left go with the next one, but none of a desktop that runs", async (t) => {
-  const { replacement, appImage, found } = openFolder(t);
+test("copies that killed updates have left are removed, but none of a desktop that runs", async (t) => {
+  const { appImage, found } = openFolder(t);
   const killed = spawnSync("true").pid;
   const running = process.ppid;
   for (const copy of [`update-${killed}`, `previous-${killed}`, `update-${process.pid}`, `update-${running}`]) {
     writeFileSync(`${appImage}.quillmoor-${copy}`, "Part");
   }
-  await replacement.prepare();
-  await replacement.replace(async () => {});
-  replacement.discard();
+  await removeAbandonedCopies(appImage);
   assert.deepEqual(found(), {
-    "Quillmoor.AppImage": "New program",
+    "Quillmoor.AppImage": "Old program",
     [`Quillmoor.AppImage.quillmoor-update-${running}`]: "Part",
   });
 });

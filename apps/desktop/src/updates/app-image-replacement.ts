@@ -31,7 +31,6 @@ export class AppImageReplacement {
   async prepare(): Promise<void> {
     // Whoever quits doesn't wait for us.
     process.on("exit", this.discard);
-    await removeAbandonedCopies(this.#appImage);
     await copyProgram(this.#staged.filePath, this.#next);
     // Much may have happened to the staged file while the person was asked.
     await verifyStagedFile(this.#next, this.#staged);
@@ -52,6 +51,7 @@ export class AppImageReplacement {
     try {
       await start();
     } catch (error) {
+      // There is none when the person had moved it.
       await rename(this.#previous, this.#appImage).catch(() => {});
       throw error;
     }
@@ -63,7 +63,7 @@ export class AppImageReplacement {
     try {
       for (const copy of [this.#next, this.#previous]) rmSync(copy, { force: true });
     } catch {
-      // The next update tries again.
+      // The next start tries again.
     }
   };
 }
@@ -77,8 +77,8 @@ async function copyProgram(from: string, to: string): Promise<void> {
   await copy.sync();
 }
 
-/** Removes what updates that were killed have left beside the program. */
-async function removeAbandonedCopies(appImage: string): Promise<void> {
+/** Removes what updates that were killed have left beside the program: as much as the program itself. */
+export async function removeAbandonedCopies(appImage: string): Promise<void> {
   const directory = dirname(appImage);
   try {
     for (const name of await readdir(directory)) {

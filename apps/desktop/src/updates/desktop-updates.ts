@@ -4,6 +4,7 @@ import { register } from "../bridge/channels.ts";
 import type { DesktopState } from "../desktop-state.ts";
 import { PREVIEW } from "../product/identity.ts";
 import { refreshDesktopTrayState } from "../tray/tray-state.ts";
+import { removeAbandonedCopies } from "./app-image-replacement.ts";
 import { DesktopUpdateCoordinator } from "./desktop-update-coordinator.ts";
 import type { DesktopUpdateAction } from "./desktop-update-state.ts";
 import { runningAppImage } from "./running-app-image.ts";
@@ -45,6 +46,8 @@ export async function startDesktopUpdates(desktop: DesktopState): Promise<void> 
     },
   });
   desktop.desktopUpdates = coordinator;
+  const appImage = runningAppImage();
+  if (appImage !== null) void removeAbandonedCopies(appImage);
   await coordinator.initialize();
   runtime.power.on("resume", () => coordinator.notifySystemResume());
 }

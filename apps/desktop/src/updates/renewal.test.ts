@@ -96,7 +96,8 @@ test("a desktop that is killed while it replaces itself leaves a whole program, 
   invoke("install").catch(() => {});
   await once(replacing, "change");
   replacing.close();
-  await pause(Math.random() * 200);
+  // It copies the program, stops, puts the copy in place and starts it.
+  await pause(Math.random() * 1500);
   desktop.signal("SIGKILL");
   await desktop.ended;
   const program = readFileSync(appImage, "utf8");
@@ -104,4 +105,5 @@ test("a desktop that is killed while it replaces itself leaves a whole program, 
   // The new program may run already, and then gets this launch.
   machine.start();
   await openNextPage();
+  await until("folder without copies", () => readdirSync(dirname(appImage)).length === 1 || undefined);
 });

@@ -1,5 +1,5 @@
-import type { Token, TokenizerExtension, Tokens } from "marked";
-import { findInterruption } from "./paragraph-lines.ts";
+import type { Token, Tokens } from "marked";
+import type { LineBlock } from "./paragraph-lines.ts";
 
 interface BareJsonToken extends Tokens.Generic {
   type: "bareJson";
@@ -19,25 +19,24 @@ interface JsonCandidate {
 }
 
 /** JSON of several lines that stands in the text as it is, perhaps behind a few words. */
-export const jsonBlockTokenizer: TokenizerExtension = {
+export const jsonBlockTokenizer: LineBlock = {
   name: "bareJson",
   level: "block",
   childTokens: ["tokens"],
-  start(source) {
+  beginsIn(text, paragraphEnd) {
     let searchedTo = 0;
-    const start = findInterruption(source, (line) => {
-      if (line < searchedTo || source[line] === " " || source[line] === "\t") return false;
-      const found = candidate(source.slice(line));
+    return (line) => {
+      if (line < searchedTo || text[line] === " " || text[line] === "\t") return false;
+      const found = candidate(text.slice(line), paragraphEnd - line);
       if (found) searchedTo = line + found.end;
-      return found?.valid === true;
-    });
-    // Where there is code in backticks, the JSON may be a part of it.
-    return start !== undefined && source.includes("`") ? undefined : start;
+      // Where there is code in backticks, the JSON may be a part of it.
+      return found?.valid === true && !text.includes("`");
+    };
   },
   tokenizer(source, tokens) {
     // A list item is read as blocks of its own, and "- {" is no more than an item.
     if (!this.lexer.state.top && tokens.length === 0) return undefined;
-    const found = candidate(source);
+    const found = candidate(source, 0);
     if (!found?.valid) return undefined;
     const { prefix, code, end } = found;
     return {
@@ -59,17 +58,15 @@ const OPENING = /^("(?:[^"\\\n]|\\.)*"[ \t]*:[ \t]*)?[[{]/;
 const BRACKET_OF_JSON = /^(?:\{\s*["}]|\[\s*(?:["[\]{\d-]|true|false|null))/;
 const CODE_BEHIND = /^[ \t]*[;)]/;
 
-/** What may be JSON from the first line of a text on. */
-export function candidate(source: string): JsonCandidate | null {
+/** What may be JSON from the first line of a text on. `codeEnd` is for `jsonEnd`. */
+export function candidate(source: string, codeEnd = source.length): JsonCandidate | null {
   const start = source.search(PREFIX_END);
   const opening = start === -1 ? null : OPENING.exec(source.slice(start));
   const prefix = source.slice(0, start);
   if (opening === null || CODE_BEFORE.test(prefix) || ITEM_OR_HEADING.test(prefix)) return null;
 
   const bracket = start + opening[0].length - 1;
-  // What can't be JSON isn't followed beyond its paragraph, or a text with many braces would be read again for each.
-  const mayBeJson = BRACKET_OF_JSON.test(source.slice(bracket));
-  const end = jsonEnd(mayBeJson ? source : source.split(/\n[ \t]*\n/, 1)[0]!, bracket);
+  const end = jsonEnd(source, bracket, codeEnd);
   if (end === -1) return { prefix, code: source.slice(start), end: source.length, valid: false };
 
   const code = source.slice(start, end);
@@ -87,13 +84,23 @@ function isJson(text: string): boolean {
   }
 }
 
-/** The index behind the bracket that closes the one at `opening`, or -1. */
-export function jsonEnd(source: string, opening: number): number {
+/** Nobody nests JSON deeper. */
+const MAX_DEPTH = 100;
+
+/**
+ * The index behind the bracket that closes the one at `opening`, or -1. Beyond `codeEnd` only what may be JSON is followed:
+ * otherwise a text with many brackets would be read to its end for each.
+ */
+export function jsonEnd(source: string, opening: number, codeEnd = source.length): number {
   const closers: string[] = [];
   let inString = false;
+  let mayBeJson = BRACKET_OF_JSON.test(source.slice(opening));
   for (let index = opening; index < source.length; index += 1) {
     const character = source[index]!;
-    if (inString) {
+    if (character === "\n") {
+      mayBeJson &&= !inString && closers.length <= MAX_DEPTH;
+      if (!mayBeJson && index >= codeEnd) return -1;
+    } else if (inString) {
       if (character === "\\") index += 1;
       else if (character === '"') inString = false;
     } else if (character === '"') {

@@ -1,5 +1,5 @@
-import type { TokenizerExtension, Tokens } from "marked";
-import { findOnLine } from "./paragraph-lines.ts";
+import type { Token, TokenizerExtension, Tokens } from "marked";
+import { lineSearch } from "./paragraph-lines.ts";
 
 interface MarkdownLink {
   /** Where its "[" stands. */
@@ -53,26 +53,28 @@ export function textToken(raw: string, text = raw): Tokens.Text {
   return { type: "text", raw, text };
 }
 
+const findLabelEnd = lineSearch(/\]\(|\n/);
+
 /** A link as the composer writes it: its path may hold blanks, and its label is shown as it stands. */
 export const composerLinkTokenizer: TokenizerExtension = {
   name: "composerLink",
   level: "inline",
-  start(source) {
-    const bracket = findOnLine(source, "[");
-    if (bracket === undefined) return undefined;
-    return source[bracket - 1] === ":" || source[bracket - 1] === "!" ? bracket - 1 : bracket;
-  },
-  tokenizer(source) {
-    // Taken by itself, so that no other rule reads the colon together with the link.
-    if (source.startsWith(":[") && linkAt(source, 1)) return textToken(":");
-    if (!source.startsWith("[")) return undefined;
-    const [line] = source.split("\n", 1) as [string];
-    if (!line.includes("](")) return undefined;
-    const link = linkAt(line, 0);
+  tokenizer(source, run) {
+    if (!source.startsWith("[") || findLabelEnd(source, run) === -1) return undefined;
+    const link = linkAt(source, 0);
     // Brackets that are almost a link stay as they were typed.
-    return link ? linkToken(line.slice(0, link.end), link) : textToken(line);
+    if (!link) return textToken(source.split("\n", 1)[0]!);
+    separateColon(run);
+    return linkToken(source.slice(0, link.end), link);
   },
 };
+
+/** A colon directly before a link is a token by itself. */
+function separateColon(run: Token[]): void {
+  const text = run.at(-1);
+  if (text?.type !== "text" || text.raw === ":" || !text.raw.endsWith(":")) return;
+  run.splice(-1, 1, { ...text, raw: text.raw.slice(0, -1), text: text.text.slice(0, -1) }, textToken(":"));
+}
 
 function linkToken(raw: string, { label, path }: MarkdownLink): Tokens.Link {
   const text = unescapeMarkdownLabel(label);

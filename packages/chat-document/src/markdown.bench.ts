@@ -16,12 +16,20 @@ for each write, which nobody will notice below a few thousand rows.
 
 `;
 
+const LOG = "[INFO] Compiling 12 source files to target/classes\n";
+const RECORDS = Array.from({ length: 16_000 }, (_, id) => ({ id, tags: ["a", `b${id}`], at: [id, id + 1] }));
+
 for (const [what, text, limit] of [
   ["20 KB of ordinary text", ORDINARY.repeat(20_000 / ORDINARY.length), 1.6],
   ["200 KB of ordinary text", ORDINARY.repeat(200_000 / ORDINARY.length), 1.6],
   ["5,000 paragraphs with $$", "It costs $$ at least.\n\n".repeat(5000), 3],
   ["5,000 open braces", "A set begins with { and goes on for a while.\n\n".repeat(5000), 3],
   ["5,000 lines of a log", '2027-01-01 10:00 level="info" It *may* rain\n'.repeat(5000), 3],
+  ["20,000 lines that begin with a bracket", LOG.repeat(20_000), 3],
+  ["5,000 records that are cut off", '{"level":"info","message":"It *may* rain and\n\n'.repeat(5000), 3],
+  ["800 KB of JSON in one line", JSON.stringify(RECORDS), 3],
+  ["10,000 headings without blank lines", "# Heading\nText\n".repeat(10_000), 4],
+  ["a line of 10,000 addresses", "http://a.example ".repeat(10_000), 3],
 ] as const) {
   for (const [whose, markdown] of [
     ["an assistant", assistantMarkdown],

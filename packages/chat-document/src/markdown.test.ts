@@ -64,6 +64,13 @@ for (const [text, expected] of [
   ["$$\nx^2\n$$ \t\n", "display math(x^2)"],
   ["So\n\\[ x \\]\nholds", "text(So) display math(x) text(holds)"],
   ["$$ [1,\n2]\n$$", "display math([1,\n2])"],
+  ["\\[ x\n\n+ y \\]", "display math(x\n\n+ y)"],
+  ["\\[ x\n\\[ y \\]", "escape([) text( x) display math(y)"],
+  ["$$ is this shell\n\n```\necho $$\n```", "text($$ is this shell) code(echo $$)"],
+  [
+    "AS $$\nBEGIN\n$$ LANGUAGE sql;\n\nAS\n$$",
+    "text(AS $$) br() text(BEGIN) br() text($$ LANGUAGE sql;) text(AS) br() text($$)",
+  ],
   ["$$x$$ holds", "text($$x$$ holds)"],
   ["x $$y$$ z", "text(x $$y$$ z)"],
   ["令$$x=1$$", "text(令$$x=1$$)"],

@@ -3,29 +3,25 @@ import { jsonBlockTokenizer } from "./bare-json.ts";
 import { composerLinkTokenizer } from "./composer-link.ts";
 import { hanEmphasisTokenizer } from "./han-emphasis.ts";
 import { mathBlockTokenizer, mathInlineTokenizer } from "./math.ts";
+import { interruption, type LineBlock } from "./paragraph-lines.ts";
 import { userMessageImageTokenizer } from "./user-message-image.ts";
 import { visualizationTokenizer } from "./visualization.ts";
 
 /** What an assistant writes. `lexer(text)` gives the tokens. */
-export const assistantMarkdown = chatMarkdown([
-  mathBlockTokenizer,
-  mathInlineTokenizer,
-  jsonBlockTokenizer,
-  visualizationTokenizer,
-]);
+export const assistantMarkdown = chatMarkdown(
+  [mathBlockTokenizer, jsonBlockTokenizer, visualizationTokenizer],
+  [mathInlineTokenizer],
+);
 
 /** What a user types in the composer. `lexer(text)` gives the tokens. */
-export const userMessageMarkdown = chatMarkdown([
-  mathBlockTokenizer,
-  mathInlineTokenizer,
-  userMessageImageTokenizer,
-  composerLinkTokenizer,
-  jsonBlockTokenizer,
-]);
+export const userMessageMarkdown = chatMarkdown(
+  [mathBlockTokenizer, jsonBlockTokenizer],
+  [mathInlineTokenizer, userMessageImageTokenizer, composerLinkTokenizer],
+);
 
-/** The extensions are tried in the order in which they are listed. */
-function chatMarkdown(extensions: readonly TokenizerExtension[]): Marked {
+/** The blocks are tried in the order in which they are listed, and so is what stands within lines. */
+function chatMarkdown(blocks: readonly LineBlock[], inline: readonly TokenizerExtension[]): Marked {
   // The library tries the last one first.
-  const lastFirst = extensions.toReversed();
-  return new Marked({ gfm: true, breaks: true, extensions: lastFirst, tokenizer: hanEmphasisTokenizer });
+  const extensions = [interruption(blocks), ...blocks, ...inline].toReversed();
+  return new Marked({ gfm: true, breaks: true, extensions, tokenizer: hanEmphasisTokenizer });
 }

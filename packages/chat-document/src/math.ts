@@ -1,5 +1,5 @@
 import type { TokenizerExtension, Tokens } from "marked";
-import { findInterruption, findOnLine, isBlankFrom } from "./paragraph-lines.ts";
+import { isBlankFrom, type LineBlock, lineSearch } from "./paragraph-lines.ts";
 
 interface MathToken extends Tokens.Generic {
   type: "math";
@@ -9,39 +9,37 @@ interface MathToken extends Tokens.Generic {
 }
 
 /** A formula on lines of its own, between "$$" and "$$" or between \[ and \]. */
-export const mathBlockTokenizer: TokenizerExtension = {
+export const mathBlockTokenizer: LineBlock = {
   name: "math",
   level: "block",
-  start(source) {
-    return findInterruption(source, (line) => displayCloser(source, line) !== null);
-  },
-  tokenizer(source) {
-    const closer = displayCloser(source, 0);
-    if (closer === null) return undefined;
-    const closing = source.indexOf(closer, 2);
-    if (closing === -1 || !isBlankFrom(source, closing + 2)) return undefined;
-    return mathToken(source.slice(0, closing + 2), true);
-  },
+  beginsIn: (text) => (line) => displayMath(text.slice(line)) !== undefined,
+  tokenizer: displayMath,
 };
+
+/** What follows the opening "$$" or \[ first: its closer, or what no formula of its kind holds. */
+const DISPLAY_ENDS = new Map([
+  ["$$", /\$\$|\n[ \t]*\n/],
+  ["\\[", /\\\]|\n\\\[/],
+]);
+
+function displayMath(source: string): MathToken | undefined {
+  const end = DISPLAY_ENDS.get(source.slice(0, 2))?.exec(source.slice(2));
+  if (!end || end[0].startsWith("\n")) return undefined;
+  const length = 2 + end.index + 2;
+  return isBlankFrom(source, length) ? mathToken(source.slice(0, length), true) : undefined;
+}
+
+const findInlineCloser = lineSearch(/\\\)|\n/);
 
 /** A formula within a line, between \( and \). */
 export const mathInlineTokenizer: TokenizerExtension = {
   name: "math",
   level: "inline",
-  start(source) {
-    return findOnLine(source, "\\(");
-  },
-  tokenizer(source) {
-    const closer = source.startsWith("\\(") ? source.indexOf("\\)", 2) : -1;
-    const raw = source.slice(0, closer + 2);
-    return closer === -1 || raw.includes("\n") ? undefined : mathToken(raw, false);
+  tokenizer(source, run) {
+    const closer = source.startsWith("\\(") ? findInlineCloser(source, run) : -1;
+    return closer === -1 ? undefined : mathToken(source.slice(0, closer + 2), false);
   },
 };
-
-function displayCloser(source: string, index: number): string | null {
-  if (source.startsWith("$$", index)) return "$$";
-  return source.startsWith("\\[", index) ? "\\]" : null;
-}
 
 function mathToken(raw: string, display: boolean): MathToken {
   return { type: "math", raw, text: raw.slice(2, -2).trim(), display };

@@ -1,3 +1,5 @@
+import type { Token, TokenizerExtension } from "marked";
+
 const BLANK_REST = /[ \t]*(?:\r?\n|$)/y;
 
 /** Whether nothing but spaces and tabs stands from there to the end of the line. */
@@ -6,25 +8,49 @@ export function isBlankFrom(text: string, index: number): boolean {
   return BLANK_REST.test(text);
 }
 
-/**
- * The first line behind the one at hand, in the same paragraph, at which a block begins. Nothing else interrupts a
- * paragraph, and to look further would be to read the whole text again for each one.
- */
-export function findInterruption(text: string, begins: (line: number) => boolean): number | undefined {
-  for (let feed = text.indexOf("\n"); feed !== -1; feed = text.indexOf("\n", feed + 1)) {
-    const line = feed + 1;
-    if (isBlankFrom(text, line)) return undefined;
-    if (begins(line)) return line;
-  }
-  return undefined;
+/** A block that may begin on any line, even within a paragraph. */
+export interface LineBlock extends TokenizerExtension {
+  /** Tells of the lines of the paragraph that a text begins with, each in its turn, whether the block begins there. */
+  beginsIn(text: string, paragraphEnd: number): (line: number) => boolean;
 }
 
 /**
- * Where a text stands on the line at hand. For the `start` of inline extensions: text is read up to the end of its line
- * anyway, and a look at all that follows would be repeated for each piece of it.
+ * Ends a paragraph where the first of the blocks begins. One search serves all of them: each by itself would read the rest
+ * of the paragraph again behind every block of another kind.
  */
-export function findOnLine(text: string, searched: string): number | undefined {
-  const feed = text.indexOf("\n");
-  const index = (feed === -1 ? text : text.slice(0, feed)).indexOf(searched);
-  return index === -1 ? undefined : index;
+export function interruption(blocks: readonly LineBlock[]): TokenizerExtension {
+  return {
+    name: "interruption",
+    level: "block",
+    start(source) {
+      const { state, tokenizer } = this.lexer;
+      const second = source.indexOf("\n") + 1;
+      // In a list item every line is tried as a block anyway.
+      if (!state.top || second === 0 || isBlankFrom(source, second)) return undefined;
+      // To look beyond the paragraph would be to read the whole text again for each one.
+      const end = second + tokenizer.rules.block.paragraph.exec(source.slice(second))![0].length;
+      const tests = blocks.map((block) => block.beginsIn(source, end));
+      for (let line = second; line > 0 && line < end; line = source.indexOf("\n", line) + 1) {
+        if (tests.some((begins) => begins(line))) return line;
+      }
+      return undefined;
+    },
+    tokenizer: () => undefined,
+  };
+}
+
+/**
+ * Finds where something ends on the line at hand, for the tokenizers of inline extensions, which hand on what they are
+ * given. A line that lacks the end is read once, and not again at each place where something seems to begin.
+ */
+export function lineSearch(endOrLineFeed: RegExp): (source: string, run: readonly Token[]) => number {
+  /** For each inline run, how much of its source stands behind the last line that lacks the end. */
+  const behindLack = new WeakMap<readonly Token[], number>();
+  return (source, run) => {
+    if (source.length > (behindLack.get(run) ?? Number.POSITIVE_INFINITY)) return -1;
+    const index = source.search(endOrLineFeed);
+    if (index !== -1 && source[index] !== "\n") return index;
+    behindLack.set(run, index === -1 ? 0 : source.length - index);
+    return -1;
+  };
 }

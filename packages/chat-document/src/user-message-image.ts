@@ -1,15 +1,11 @@
 import type { TokenizerExtension, Tokens } from "marked";
 import { textToken } from "./composer-link.ts";
-import { findOnLine } from "./paragraph-lines.ts";
 
 /** An image in a user message is shown as "!" and a link to it, and never loaded. */
 export const userMessageImageTokenizer: TokenizerExtension = {
   name: "userMessageImage",
   level: "inline",
   childTokens: ["tokens"],
-  start(source) {
-    return findOnLine(source, "![");
-  },
   tokenizer(source) {
     if (!source.startsWith("![")) return undefined;
     const { tokenizer, tokens, state } = this.lexer;

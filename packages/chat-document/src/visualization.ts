@@ -1,6 +1,6 @@
 import { isRecord, isText } from "@quillmoor/encoding/value-rules";
-import type { TokenizerExtension, Tokens } from "marked";
-import { findInterruption, isBlankFrom } from "./paragraph-lines.ts";
+import type { Tokens } from "marked";
+import { isBlankFrom, type LineBlock } from "./paragraph-lines.ts";
 
 interface VisualizationToken extends Tokens.Generic {
   type: "visualization";
@@ -17,20 +17,20 @@ const LONGEST = 16_384;
 const PAGE_PATH = /^(?:\/(?!\/)|[a-z]:[\\/])[^\0\r\n]*\.html?$/i;
 
 /** A page that an assistant shows in the conversation, on a line of its own. */
-export const visualizationTokenizer: TokenizerExtension = {
+export const visualizationTokenizer: LineBlock = {
   name: "visualization",
   level: "block",
-  start(source) {
-    return findInterruption(source, (line) => source.startsWith(MARKER, line));
-  },
-  tokenizer(source) {
-    if (!source.startsWith(MARKER)) return undefined;
-    const end = source.slice(0, LONGEST + 1).indexOf(END);
-    if (end === -1 || !isBlankFrom(source, end + 1)) return undefined;
-    const embed = parseEmbed(source.slice(MARKER.length, end));
-    return embed && ({ type: "visualization", raw: source.slice(0, end + 1), ...embed } satisfies VisualizationToken);
-  },
+  beginsIn: (text) => (line) => visualization(text.slice(line)) !== undefined,
+  tokenizer: visualization,
 };
+
+function visualization(source: string): VisualizationToken | undefined {
+  if (!source.startsWith(MARKER)) return undefined;
+  const end = source.slice(0, LONGEST + 1).indexOf(END);
+  if (end === -1 || !isBlankFrom(source, end + 1)) return undefined;
+  const embed = parseEmbed(source.slice(MARKER.length, end));
+  return embed && { type: "visualization", raw: source.slice(0, end + 1), ...embed };
+}
 
 function parseEmbed(text: string): Pick<VisualizationToken, "path" | "mode" | "title"> | undefined {
   let embed: unknown;

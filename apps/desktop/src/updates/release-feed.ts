@@ -6,6 +6,7 @@ import {
   type ReleaseChannelName,
   releaseUrl,
 } from "@quillmoor/app-host-protocol/release-channel";
+import { trustSystemCertificates } from "../servers/system-certificates.ts";
 import { DesktopUpdateError } from "./desktop-update-state.ts";
 
 const TIME_LIMIT_MS = 15_000;
@@ -27,6 +28,8 @@ export async function readReleaseFeed(
   fresh: boolean,
   answered: () => void,
 ): Promise<ReleaseChannelDocument | null> {
+  // Also for the download that follows: a company may read all that comes from the web, and sign it anew.
+  trustSystemCertificates();
   const url = buildReleaseChannelUrl(channel, options.releasesOrigin);
   const response = await get(fresh ? `${url}?_=${Date.now()}` : url, options);
   answered();

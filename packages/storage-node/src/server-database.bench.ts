@@ -83,7 +83,7 @@ async function benchLease(): Promise<void> {
   const lent = borrowServerRepository(owner).database.prepare(sql);
   const read = (statement: { get(version: number): unknown }) => {
     const start = performance.now();
-    for (let count = 0; count < READS; count += 1) statement.get((count % 28) + 1);
+    for (let count = 0; count < READS; count += 1) statement.get((count % SERVER_MIGRATIONS.length) + 1);
     return performance.now() - start;
   };
   let [rawTime, lentTime] = [Number.POSITIVE_INFINITY, Number.POSITIVE_INFINITY];

@@ -14,7 +14,7 @@ test("a server directory has one owner at a time, who finds what the last one wr
   const directory = join(temporaryDirectory(t), "server");
   const first = await openServerDatabase(directory);
   assert.equal(first.outcome.status, "fresh");
-  assert.equal(first.outcome.appliedVersion, 28);
+  assert.equal(first.outcome.appliedVersion, SERVER_MIGRATIONS.length);
   first.database.exec("INSERT INTO members VALUES ('a', 'admin', 1)");
   await assert.rejects(openServerDatabase(directory), { code: "ELOCKED", file: join(directory, "server.lock") });
   await first.close();
@@ -72,7 +72,7 @@ for (const [why, migrations, change, outcome] of [
   [
     "a newer program wrote it",
     SERVER_MIGRATIONS,
-    "INSERT INTO schema_migrations VALUES (29, 'later', '', 0)",
+    "INSERT INTO schema_migrations SELECT count(*) + 1, 'later', '', 0 FROM schema_migrations",
     { kind: "newer-schema", message: "Unsupported newer Server history" },
   ],
   [

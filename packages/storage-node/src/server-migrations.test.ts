@@ -46,7 +46,7 @@ test("published migrations keep their text to the byte", () => {
   );
 });
 
-test("the chain makes 88 strict tables with 510 columns, 49 indexes and 2 triggers", () => {
+test("the chain makes the whole schema, with nothing but strict tables", () => {
   const database = emptyDatabase();
   migrate(database, SERVER_MIGRATIONS);
   assert.deepEqual(

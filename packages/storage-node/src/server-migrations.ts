@@ -35,6 +35,9 @@ import type { ServerLineage } from "./types.ts";
 /**
  * The history of every new server database. Names and texts are in the ledgers of existing databases: a change
  * of one character makes them refuse to open, so a new wish for the schema is always a new migration.
+ *
+ * To add one, write its text in `schema/` and its row at the end of this list. The next start then reports the new hash
+ * for `SERVER_MIGRATION_CONTRACT_HASH`, and the test beside this file the text's checksum and what the schema holds.
  */
 export const SERVER_MIGRATIONS: readonly SqlMigration[] = [
   { version: 1, name: "0000_server_core", sql: SERVER_CORE },
@@ -84,21 +87,12 @@ const GENERIC_LEGACY_V13: ServerLineage = {
     { version: 11, name: "0010_eminent_mathemanic", sql: ASSISTANT_THREADS },
     { version: 12, name: "0011_dear_wild_pack", sql: ASSISTANT_THREAD_PAGES },
     { version: 13, name: "0012_channel_attachments", sql: CHANNEL_ATTACHMENTS },
-    { version: 14, name: "converge_0004_magenta_aqueduct", sql: COLLABORATION_SPACES },
-    { version: 15, name: "converge_0014_native_channel_mentions", sql: NATIVE_CHANNEL_MENTIONS },
-    { version: 16, name: "converge_0015_visible_mention_reads", sql: VISIBLE_MENTION_READS },
-    { version: 17, name: "converge_0016_human_reservations", sql: HUMAN_RESERVATIONS },
-    { version: 18, name: "converge_0017_multi_bot_assignments", sql: MULTI_BOT_ASSIGNMENTS },
-    { version: 19, name: "converge_0018_native_group_lifecycle", sql: NATIVE_GROUP_LIFECYCLE },
-    { version: 20, name: "converge_0019_channel_connection_ownership", sql: CHANNEL_CONNECTION_OWNERSHIP },
-    { version: 21, name: "converge_0020_crew", sql: CREW },
-    { version: 22, name: "converge_0021_known_tam_orbat", sql: CONVERSATION_CREATION_RECEIPTS },
-    { version: 23, name: "converge_0022_account_model_defaults", sql: ACCOUNT_MODEL_DEFAULTS },
-    { version: 24, name: "converge_0023_environment_creation_reservations", sql: ENVIRONMENT_CREATION_RESERVATIONS },
-    { version: 25, name: "converge_0024_conversation_resources", sql: CONVERSATION_RESOURCES },
-    { version: 26, name: "converge_0025_actor_ssh_keys", sql: ACTOR_SSH_KEYS },
-    { version: 27, name: "converge_0026_thread_read_receipts", sql: THREAD_READ_RECEIPTS },
-    { version: 28, name: "converge_0027_orchestration_spawn_target_index", sql: ORCHESTRATION_SPAWN_TARGET_INDEX },
+    // What it lacked by then, and all that has come since.
+    ...SERVER_MIGRATIONS.filter(({ version }) => version === 5 || version > 14).map(({ name, sql }, index) => ({
+      version: 14 + index,
+      name: `converge_${name}`,
+      sql,
+    })),
   ],
 };
 

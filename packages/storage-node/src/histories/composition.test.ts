@@ -1,6 +1,11 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { createServerMigrationRegistry, SERVER_DATA_CONTRACT } from "../composition-registry.ts";
+import {
+  createServerMigrationRegistry,
+  SERVER_DATA_CONTRACT,
+  SERVER_MIGRATION_CONTRACT_HASH,
+} from "../composition-registry.ts";
+import { SERVER_MIGRATIONS } from "../server-migrations.ts";
 import type { LineageAdoptionTarget, ServerMigrationComposition } from "../types.ts";
 import { createServerMigrationComposition, type ServerMigrationCompositionInput } from "./composition.ts";
 
@@ -11,8 +16,8 @@ test("the published set of histories has the hash under which it was published",
   assert.deepEqual(SERVER_DATA_CONTRACT, {
     productVersion: "0.3.0",
     store: "server",
-    migrationVersion: 28,
-    hash: "46e75d7b8b8eb9cc453645d0148cadc87eafc0002d2820cd34a7e891297ac83a",
+    migrationVersion: SERVER_MIGRATIONS.length,
+    hash: SERVER_MIGRATION_CONTRACT_HASH,
   });
 });
 
@@ -24,6 +29,10 @@ test("the hash covers names and texts, not the product version or foreign fields
   assert.equal(hash({ extensions: [] }), hash({}));
   assert.notEqual(hash({ canonical: [{ ...first!, name: "uno" }, ...others] }), hash({}));
   assert.notEqual(hash({ extensions: [notes] }), hash({}));
+  assert.throws(() => compose({ expectedHash: "0".repeat(64) }), {
+    message: "Server migration contract hash mismatch",
+    cause: hash({}),
+  });
 });
 
 for (const [message, input] of [
@@ -43,7 +52,6 @@ for (const [message, input] of [
     { extensions: [notes, { ...notes, id: "more", objectPrefix: "notes_more_" }] },
   ],
   ["Invalid Server alternate history", { alternates: [{ id: "a b", migrations: canonical }] }],
-  ["Server migration contract hash mismatch", { expectedHash: "0".repeat(64) }],
 ] as const) {
   test(`"${message}" for ${JSON.stringify(input).slice(0, 80)}`, () => {
     assert.throws(() => compose(input as unknown as Partial<ServerMigrationCompositionInput>), { message });

@@ -39,7 +39,7 @@ export function createServerMigrationComposition(input: ServerMigrationCompositi
   const alternates = copyAlternates(input.alternates, canonical, extensions);
   const hash = contractHash(canonical, alternates, extensions);
   if (input.expectedHash !== undefined && input.expectedHash !== hash) {
-    throw new Error("Server migration contract hash mismatch");
+    throw new Error("Server migration contract hash mismatch", { cause: hash });
   }
   return Object.freeze({
     canonical,

@@ -19,6 +19,8 @@ import { DatabaseSync } from "node:sqlite";
 import { type TestContext, test } from "node:test";
 import { fileURLToPath } from "node:url";
 import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
+import type { SqlMigration } from "@quillmoor/sql/contract";
+import { STORE_MIGRATIONS } from "@quillmoor/sqlite-node/store-migrations.generated";
 import { knownHostsPath } from "./ssh-connection.ts";
 import { SshConnectionStore } from "./ssh-connection-store.ts";
 
@@ -199,6 +201,17 @@ test("a store whose second migration never ran gets it", async (t) => {
   alter(database, "DELETE FROM schema_migrations WHERE version = 2; PRAGMA user_version = 0");
   const store = await openStore(t, directory);
   assert.deepEqual([store.outcome.status, store.outcome.appliedVersion, store.list().length], ["migrated", 2, 1]);
+});
+
+test("the store's table can change with a later migration", async (t) => {
+  const { directory } = await makeUsedDirectory(t);
+  const later = STORE_MIGRATIONS["ssh-connection-store"]!.migrations as SqlMigration[];
+  later.push({ version: 3, name: "note", sql: "ALTER TABLE ssh_connections ADD note TEXT" });
+  t.after(() => later.pop());
+  for (const status of ["migrated", "up-to-date"]) {
+    const store = await openStore(t, directory);
+    assert.deepEqual([store.outcome.status, store.outcome.appliedVersion, store.list().length], [status, 3, 1]);
+  }
 });
 
 const baseline = { message: "Unsupported SSH database baseline" };

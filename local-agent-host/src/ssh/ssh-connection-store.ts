@@ -12,7 +12,6 @@ import { writeTransaction } from "@quillmoor/sql/write-transaction";
 import { openConnection } from "@quillmoor/sqlite-node/connection";
 import { type ManagedDatabaseOutcome, openManagedDatabase } from "@quillmoor/sqlite-node/open";
 import { assertRecoveryState } from "@quillmoor/sqlite-node/recovery";
-import { createSchemaValidator } from "@quillmoor/sqlite-node/schema";
 import { nodeSqlDatabase } from "@quillmoor/sqlite-node/sql-database";
 import { closeAllSync } from "@quillmoor/worker-owner/close-all";
 import { WorkerOwnerFatal } from "@quillmoor/worker-owner/protocol";
@@ -70,7 +69,6 @@ export class SshConnectionStore {
         schemaId: "ssh-connection-store",
         migrations: SSH_CONNECTION_MIGRATIONS,
         legacyPolicy: "reject",
-        validateSchema: createSchemaValidator(SSH_CONNECTIONS_TABLE),
       });
       return new SshConnectionStore(home, database, outcome, key);
     } catch (error) {
@@ -282,14 +280,16 @@ function isNew(path: string): boolean {
 function isSupported(connection: DatabaseSync): boolean {
   const table = connection.prepare("SELECT sql FROM sqlite_schema WHERE type = 'table' AND name = ?");
   if (table.get("schema_migrations") === undefined) return false;
+  const ledger = connection.prepare("SELECT version, name, checksum FROM schema_migrations").all();
+  // Later migrations may have changed the table. The opening holds it against the whole history.
+  if (ledger.length > SSH_CONNECTION_MIGRATIONS.length) return true;
   if (table.get("ssh_connections")?.sql !== SSH_CONNECTIONS_TABLE) return false;
   const version = connection.prepare("PRAGMA user_version").get()?.user_version;
-  return version === 1 || (version === 0 && hasOnlyFirstMigration(connection));
+  return version === 1 || (version === 0 && isFirstMigrationAlone(ledger));
 }
 
-function hasOnlyFirstMigration(connection: DatabaseSync): boolean {
+function isFirstMigrationAlone(ledger: readonly object[]): boolean {
   const { version, name, sql } = SSH_CONNECTION_MIGRATIONS[0]!;
-  const ledger = connection.prepare("SELECT version, name, checksum FROM schema_migrations").all();
   return JSON.stringify(ledger) === JSON.stringify([{ version, name, checksum: sha256Hex(sql) }]);
 }
 

@@ -4,7 +4,7 @@ import type { QuillmoorDaemonClientManager } from "@quillmoor/daemon-ipc/daemon-
 import type { Port } from "@quillmoor/desktop-runtime/contract/bridge";
 import { utf8ByteLength } from "@quillmoor/encoding/digests";
 import type { DesktopState } from "../desktop-state.ts";
-import { register } from "./channels.ts";
+import { register } from "./register.ts";
 
 /** Lets the workbench page talk to the daemon, each port over a connection of its own. */
 export function registerAppHostConnections(desktop: DesktopState): void {

@@ -2,7 +2,8 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { Bridge, Caller, Port } from "@quillmoor/desktop-runtime/contract/bridge";
 import type { Page } from "@quillmoor/desktop-runtime/contract/page";
-import { DESKTOP_BRIDGE, refusal, register } from "./channels.ts";
+import { DESKTOP_BRIDGE } from "./channels.ts";
+import { refusal, register } from "./register.ts";
 
 const page = {} as Page;
 const workbench: Caller = { page, mainFrame: true, frameUrl: "http://127.0.0.1:4000/" };

@@ -8,87 +8,8 @@ import {
   type DesktopServerConnectMessage,
   isDesktopServerConnectMessage,
 } from "@quillmoor/app-host-protocol/remote-server";
-import type { Bridge, Caller, Port } from "@quillmoor/desktop-runtime/contract/bridge";
 import { isRecord } from "@quillmoor/encoding/value-rules";
-import { type CallerContext, trustedLoginCaller } from "./trusted-caller.ts";
-
-type Guard = (desktop: CallerContext, caller: Caller) => boolean;
-
-const trusted: Guard = trustedLoginCaller;
-const mainPage: Guard = (desktop, caller) => caller.page === desktop.mainPage;
-const anyPage: Guard = () => true;
-
-/** The page's call is answered by a handler of the desktop. */
-export interface Request<Channel extends string = string> {
-  readonly kind: "request";
-  readonly channel: Channel;
-  /** What the member takes; the page passes on this many arguments. */
-  readonly parameters: readonly string[];
-  readonly guard: Guard;
-  /** Why a caller is refused, or the answer that it gets instead. */
-  readonly refusal: string | object;
-  /** The page neither waits for this one nor learns of a failure. */
-  readonly unanswered?: true;
-}
-
-/** The page's call is handed over and never answered. */
-export interface Message<Channel extends string = string> {
-  readonly kind: "message";
-  readonly channel: Channel;
-  readonly guard: Guard;
-}
-
-/** The page waits for a yes or no; a refused caller gets a no. */
-export interface Question<Channel extends string = string> {
-  readonly kind: "question";
-  readonly channel: Channel;
-  readonly guard: Guard;
-}
-
-/** The page subscribes; the desktop sends. */
-export interface Event<Channel extends string = string> {
-  readonly kind: "event";
-  readonly channel: Channel;
-  /** The arguments of the page's listener, or null when the value is dropped. */
-  readonly receive: (value: unknown) => unknown[] | null;
-  /** The message that the page posts before it calls the listener. */
-  readonly acknowledgement?: string;
-}
-
-/** The page posts a message with one port to its own window, and the bridge script passes both on. */
-interface PortHandOff<Channel extends string = string, Data = unknown> {
-  readonly kind: "port";
-  readonly channel: Channel;
-  readonly guard: Guard;
-  readonly accepts: (data: unknown) => data is Data;
-  /** Whether the page learns of a refusal by its ports closing. */
-  readonly closeRefused: boolean;
-}
-
-function requests(guard: Guard, refusal: string | object) {
-  return <const Channel extends string>(channel: Channel, ...parameters: string[]): Request<Channel> => ({
-    kind: "request",
-    channel,
-    parameters,
-    guard,
-    refusal,
-  });
-}
-
-function event<const Channel extends string>(
-  channel: Channel,
-  receive: Event["receive"] = (value) => [value],
-): Event<Channel> {
-  return { kind: "event", channel, receive };
-}
-
-function message<const Channel extends string>(channel: Channel, guard: Guard): Message<Channel> {
-  return { kind: "message", channel, guard };
-}
-
-function question<const Channel extends string>(channel: Channel, guard: Guard): Question<Channel> {
-  return { kind: "question", channel, guard };
-}
+import { anyPage, event, mainPage, message, type PortHandOff, question, requests, trusted } from "./channel-kinds.ts";
 
 const texts = (value: unknown) => (typeof value === "string" ? [value] : null);
 const records = (value: unknown) => (isRecord(value) ? [value] : null);
@@ -241,7 +162,7 @@ export const DESKTOP_BRIDGE = {
 } as const;
 
 /** Posted by the page's side itself when it has a settings section to open. */
-const ACKNOWLEDGE_SETTINGS = message("quillmoor:ack-open-settings", mainPage);
+export const ACKNOWLEDGE_SETTINGS = message("quillmoor:ack-open-settings", mainPage);
 
 const CONNECT_SERVER: PortHandOff<typeof CONNECT_DESKTOP_SERVER, DesktopServerConnectMessage> = {
   kind: "port",
@@ -261,67 +182,3 @@ const CONNECT_APP_HOST: PortHandOff<typeof CONNECT_APP_HOST_MESSAGE, ConnectAppH
 
 /** In the order in which the page's side tries them. */
 export const PORT_HAND_OFFS = [CONNECT_SERVER, CONNECT_APP_HOST] as const;
-
-type Members<Table> = Table extends { readonly channel: string } ? Table : Members<Table[keyof Table]>;
-type Entry =
-  Exclude<Members<typeof DESKTOP_BRIDGE>, Event> | typeof ACKNOWLEDGE_SETTINGS | (typeof PORT_HAND_OFFS)[number];
-type EntryOf<Channel> = Extract<Entry, { readonly channel: Channel }>;
-type RequestChannel = Extract<Entry, Request>["channel"];
-
-type Handler<Of> = Of extends Request
-  ? (caller: Caller, ...args: unknown[]) => unknown
-  : Of extends Message
-    ? (caller: Caller, value: unknown) => void
-    : Of extends Question
-      ? (caller: Caller) => boolean
-      : Of extends PortHandOff<string, infer Data>
-        ? (message: Data, port: Port) => void
-        : never;
-
-const ENTRIES: ReadonlyMap<string, Entry | Event> = new Map(
-  [
-    ...Object.values(DESKTOP_BRIDGE).flatMap((member): (Entry | Event)[] =>
-      "channel" in member ? [member] : Object.values(member),
-    ),
-    ACKNOWLEDGE_SETTINGS,
-    ...PORT_HAND_OFFS,
-  ].map((entry) => [entry.channel, entry]),
-);
-
-/**
- * Gives a channel its one handler. The table's guard stands before it: what arrives at the handler comes from a caller
- * that may call, but its arguments are still anything.
- */
-export function register<Channel extends Entry["channel"]>(
-  desktop: CallerContext & { readonly runtime: { readonly bridge: Bridge } },
-  channel: Channel,
-  handler: Handler<EntryOf<Channel>>,
-): void {
-  const { bridge } = desktop.runtime;
-  const entry = ENTRIES.get(channel) as Entry;
-  const handle = handler as (...args: unknown[]) => unknown;
-  if (entry.kind === "request") {
-    bridge.handle(channel, (caller, ...args) => {
-      if (entry.guard(desktop, caller)) return handle(caller, ...args);
-      if (typeof entry.refusal === "string") throw new Error(entry.refusal);
-      return entry.refusal;
-    });
-  } else if (entry.kind === "question") {
-    bridge.answer(channel, (caller) => entry.guard(desktop, caller) && handle(caller));
-  } else if (entry.kind === "message") {
-    bridge.receive(channel, (caller, value) => {
-      if (entry.guard(desktop, caller)) handle(caller, value);
-    });
-  } else {
-    bridge.receive(channel, (caller, data, ports) => {
-      const [port] = ports;
-      if (port && ports.length === 1 && entry.guard(desktop, caller) && entry.accepts(data)) handle(data, port);
-      else if (entry.closeRefused) for (const refused of ports) refused.close();
-    });
-  }
-}
-
-/** What a handler raises when it can't take its arguments either: the failure that an untrusted caller gets. */
-export function refusal(channel: RequestChannel): Error {
-  return new Error((ENTRIES.get(channel) as Request).refusal as string);
-}

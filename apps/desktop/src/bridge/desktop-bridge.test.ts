@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { openWorkbench } from "../testing/open-workbench.ts";
-import { register } from "./channels.ts";
 import { composeDesktopBridge } from "./desktop-bridge.ts";
+import { register } from "./register.ts";
 
 // biome-ignore lint/suspicious/noExplicitAny: The page's scripts aren't typed.
 type QuillmoorDesktop = any;

@@ -1,5 +1,6 @@
 import type { PageSide } from "@quillmoor/desktop-runtime/contract/page-side";
-import { DESKTOP_BRIDGE, type Event, PORT_HAND_OFFS } from "./channels.ts";
+import type { Event } from "./channel-kinds.ts";
+import { DESKTOP_BRIDGE, PORT_HAND_OFFS } from "./channels.ts";
 
 type Member = (...args: never[]) => unknown;
 type Entry<Table> = Table extends { readonly channel: string } ? Table : Entry<Table[keyof Table]>;

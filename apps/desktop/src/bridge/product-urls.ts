@@ -1,5 +1,5 @@
 import type { DesktopState } from "../desktop-state.ts";
-import { register } from "./channels.ts";
+import { register } from "./register.ts";
 
 type SettingsSection = "machines" | "updates" | "remote-access";
 

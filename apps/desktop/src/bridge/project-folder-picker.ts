@@ -1,7 +1,7 @@
 import { stat } from "node:fs/promises";
 import { isAbsolute, normalize } from "node:path";
 import type { DesktopState } from "../desktop-state.ts";
-import { register } from "./channels.ts";
+import { register } from "./register.ts";
 
 /** Has the person choose a project's directory. */
 class ProjectFolderPicker {

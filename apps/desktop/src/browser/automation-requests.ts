@@ -1,7 +1,7 @@
 import { asFailure, type BrowserAutomationError, failure } from "@quillmoor/browser-cdp/automation-errors";
 import { isAutomationMethod } from "@quillmoor/browser-cdp/requests";
 import { isRecord, isWholeNumber } from "@quillmoor/encoding/value-rules";
-import { register } from "../bridge/channels.ts";
+import { register } from "../bridge/register.ts";
 import type { DesktopState } from "../desktop-state.ts";
 import type { GuestAutomation } from "./guest-automation.ts";
 

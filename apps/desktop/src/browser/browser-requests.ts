@@ -1,5 +1,5 @@
 import { isText, isWholeNumber } from "@quillmoor/encoding/value-rules";
-import { refusal, register } from "../bridge/channels.ts";
+import { refusal, register } from "../bridge/register.ts";
 import type { DesktopState } from "../desktop-state.ts";
 import { registerAutomationRequests } from "./automation-requests.ts";
 import { isMetadataKey, readBrowserMetadata, writeBrowserMetadata } from "./browser-metadata.ts";

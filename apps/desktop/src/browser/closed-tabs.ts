@@ -2,7 +2,7 @@ import type { Partition } from "@quillmoor/desktop-runtime/contract/partition";
 import type { Question } from "@quillmoor/desktop-runtime/contract/runtime";
 import { isRecord } from "@quillmoor/encoding/value-rules";
 import { browserMetadataKeys } from "@quillmoor/workbench-runtime/browser-metadata-keys";
-import { refusal } from "../bridge/channels.ts";
+import { refusal } from "../bridge/register.ts";
 import type { DesktopState } from "../desktop-state.ts";
 import { readBrowserMetadata, writeBrowserMetadata } from "./browser-metadata.ts";
 import { browserPartition } from "./partitions.ts";

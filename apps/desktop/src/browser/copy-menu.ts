@@ -1,5 +1,5 @@
 import { hasMembers, isRecord, isText } from "@quillmoor/encoding/value-rules";
-import { register } from "../bridge/channels.ts";
+import { register } from "../bridge/register.ts";
 import type { DesktopState } from "../desktop-state.ts";
 
 const MAX_CLIPBOARD_LENGTH = 65_536;

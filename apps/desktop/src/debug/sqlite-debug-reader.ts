@@ -4,7 +4,7 @@ import type { DatabaseSync, SQLOutputValue } from "node:sqlite";
 import { isText, isWholeNumber } from "@quillmoor/encoding/value-rules";
 import { quoteIdentifier } from "@quillmoor/sql/tables";
 import { withReadOnlyDatabase } from "@quillmoor/sqlite-node/connection";
-import { register } from "../bridge/channels.ts";
+import { register } from "../bridge/register.ts";
 import type { DesktopState } from "../desktop-state.ts";
 
 const DATABASES = [

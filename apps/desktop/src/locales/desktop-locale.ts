@@ -1,7 +1,7 @@
 import type { DesktopRuntime } from "@quillmoor/desktop-runtime/contract/runtime";
 import { LocaleRuntime } from "@quillmoor/i18n/locale-runtime";
 import { requireDesktopLocale } from "@quillmoor/i18n/locales";
-import { register } from "../bridge/channels.ts";
+import { register } from "../bridge/register.ts";
 import type { DesktopState } from "../desktop-state.ts";
 
 /** The texts that the desktop shows itself: English where they are shown, and Chinese from the one catalog. */

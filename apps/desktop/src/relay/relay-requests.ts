@@ -1,7 +1,7 @@
 import { webUrl } from "@quillmoor/app-host-protocol/web-url";
 import { MAX_DAEMON_FRAME_BYTES } from "@quillmoor/daemon-ipc/daemon-json-line-channel";
 import { isRecord } from "@quillmoor/encoding/value-rules";
-import { register } from "../bridge/channels.ts";
+import { register } from "../bridge/register.ts";
 import { writtenLength } from "../bridge/written-length.ts";
 import type { DesktopState } from "../desktop-state.ts";
 import { PORTAL_URL } from "../product/identity.ts";

@@ -1,8 +1,9 @@
 import { remoteServerOrigin } from "@quillmoor/app-host-protocol/remote-server";
 import { workbenchWindowMetrics } from "@quillmoor/workbench-runtime/window-metrics";
 import type { DesktopState } from "../desktop-state.ts";
-import { bindMainWindow, loadFirstPage, openNewWindowsOutside, placeWindow } from "../windows/bind-main-window.ts";
+import { bindMainWindow } from "../windows/bind-main-window.ts";
 import { windowConstructorBounds } from "../windows/main-window-frame.ts";
+import { loadFirstPage, openNewWindowsOutside, placeWindow } from "../windows/open-window.ts";
 import { serverPartition } from "./server-partition.ts";
 
 const { minimumWidth: width, minimumHeight: height } = workbenchWindowMetrics;

@@ -1,4 +1,4 @@
-import { refusal, register } from "../bridge/channels.ts";
+import { refusal, register } from "../bridge/register.ts";
 import type { DesktopState } from "../desktop-state.ts";
 import { desktopText } from "../locales/desktop-text.ts";
 import { DesktopServerConnections } from "./desktop-server-connections.ts";

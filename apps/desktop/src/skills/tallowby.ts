@@ -1,5 +1,5 @@
 import { isText } from "@quillmoor/encoding/value-rules";
-import { register } from "../bridge/channels.ts";
+import { register } from "../bridge/register.ts";
 import type { DesktopState } from "../desktop-state.ts";
 import { TALLOWBY_ARTIFACT_ORIGIN, TALLOWBY_ORIGIN } from "../product/identity.ts";
 

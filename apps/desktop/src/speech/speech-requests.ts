@@ -1,6 +1,6 @@
 import { join, resolve } from "node:path";
 import { hasMembers, isRecord, isText } from "@quillmoor/encoding/value-rules";
-import { refusal, register } from "../bridge/channels.ts";
+import { refusal, register } from "../bridge/register.ts";
 import type { DesktopState } from "../desktop-state.ts";
 
 const PREFERENCES_KEY = "preferences";

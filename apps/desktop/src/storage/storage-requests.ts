@@ -2,7 +2,7 @@ import { SqliteClientResources } from "@quillmoor/document-storage/client-resour
 import { SqlDocumentStore } from "@quillmoor/document-storage/sql-document-store";
 import type { ManagedDatabase } from "@quillmoor/sqlite-node/open";
 import { nodeSqlDatabase } from "@quillmoor/sqlite-node/sql-database";
-import { register } from "../bridge/channels.ts";
+import { register } from "../bridge/register.ts";
 import type { DesktopState } from "../desktop-state.ts";
 import { createDesktopClientResourcePort } from "./desktop-client-resource-port.ts";
 import { DesktopConnectorConfigurationStore } from "./desktop-connector-configuration-store.ts";

@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { isRecord } from "@quillmoor/encoding/value-rules";
-import { register } from "../bridge/channels.ts";
+import { register } from "../bridge/register.ts";
 import type { DesktopState } from "../desktop-state.ts";
 import { PREVIEW } from "../product/identity.ts";
 import { refreshDesktopTrayState } from "../tray/tray-state.ts";

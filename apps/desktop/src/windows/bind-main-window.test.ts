@@ -11,8 +11,9 @@ import { DesktopState } from "../desktop-state.ts";
 import { createDesktopLifecycle } from "../lifecycle/create-lifecycle.ts";
 import { openFilePrivateStorage } from "../storage/private-storage.ts";
 import { until } from "../testing/test-machine.ts";
-import { bindMainWindow, placeWindow } from "./bind-main-window.ts";
+import { bindMainWindow } from "./bind-main-window.ts";
 import { readStoredMainWindowFrame, windowConstructorBounds } from "./main-window-frame.ts";
+import { placeWindow } from "./open-window.ts";
 
 /** Main windows of one profile on a real display, one after another. */
 async function openProfile(context: TestContext) {

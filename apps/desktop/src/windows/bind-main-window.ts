@@ -1,21 +1,6 @@
 import type { AppWindow } from "@quillmoor/desktop-runtime/contract/window";
 import type { DesktopState } from "../desktop-state.ts";
-import {
-  bindMainWindowFramePersistence,
-  collectDisplayWorkAreas,
-  readStoredMainWindowFrame,
-  resolveInitialWindowPlacement,
-  type WindowPlacement,
-} from "./main-window-frame.ts";
-
-/** Where a window opens. The main one stands where it stood last. */
-export async function placeWindow(
-  { runtime, productStorage }: DesktopState,
-  { main }: { main: boolean },
-): Promise<WindowPlacement> {
-  const stored = main ? readStoredMainWindowFrame(productStorage!) : null;
-  return resolveInitialWindowPlacement(stored, await collectDisplayWorkAreas(runtime));
-}
+import { bindMainWindowFramePersistence, type WindowPlacement } from "./main-window-frame.ts";
 
 /** Makes a new window the main one for as long as it is there. */
 export function bindMainWindow(desktop: DesktopState, window: AppWindow, placement: WindowPlacement): void {
@@ -32,26 +17,5 @@ export function bindMainWindow(desktop: DesktopState, window: AppWindow, placeme
     binding.dispose();
     if (desktop.mainWindowFrameBinding === binding) desktop.mainWindowFrameBinding = null;
     if (desktop.mainWindow === window) desktop.mainWindow = null;
-  });
-}
-
-/** True when the window's first page is there, false when somebody has closed the window before. */
-export async function loadFirstPage(window: AppWindow, url: string): Promise<boolean> {
-  try {
-    await window.page.load(url);
-    return true;
-  } catch (error) {
-    if (window.destroyed) return false;
-    // It is no use to anybody, and the next one may do better.
-    window.destroy();
-    throw error;
-  }
-}
-
-/** What a page wants in a new window opens in the person's browser. */
-export function openNewWindowsOutside({ runtime }: DesktopState, window: AppWindow): void {
-  window.page.on("newWindow", ({ url }) => {
-    if (!/^https?:\/\//.test(url)) return;
-    runtime.openUrl(url).catch((error) => console.error("[quillmoor window] The browser didn't open:", error));
   });
 }

@@ -5,8 +5,9 @@ import { desktopBridgeScript } from "../bridge/bridge-script.ts";
 import { installBrowserGuests } from "../browser/browser-guests.ts";
 import type { DesktopState } from "../desktop-state.ts";
 import { openRemoteWindow } from "../servers/remote-window.ts";
-import { bindMainWindow, loadFirstPage, openNewWindowsOutside, placeWindow } from "./bind-main-window.ts";
+import { bindMainWindow } from "./bind-main-window.ts";
 import { windowConstructorBounds } from "./main-window-frame.ts";
+import { loadFirstPage, openNewWindowsOutside, placeWindow } from "./open-window.ts";
 import {
   applyNativeWindowAppearance,
   getMacWindowButtonPosition,

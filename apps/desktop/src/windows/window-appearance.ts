@@ -2,7 +2,7 @@ import type { Point } from "@quillmoor/desktop-runtime/contract/geometry";
 import type { DesktopRuntime } from "@quillmoor/desktop-runtime/contract/runtime";
 import type { AppWindow } from "@quillmoor/desktop-runtime/contract/window";
 import { isRecord } from "@quillmoor/encoding/value-rules";
-import { register } from "../bridge/channels.ts";
+import { register } from "../bridge/register.ts";
 import type { DesktopState } from "../desktop-state.ts";
 
 const TRANSPARENT_WINDOW_BACKGROUND = "#00000000";

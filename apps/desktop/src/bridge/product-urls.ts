@@ -35,7 +35,7 @@ export async function openDesktopSettings(desktop: DesktopState, section: Settin
 }
 
 /** Makes this application the system's handler of "quillmoor://" links. */
-export async function registerDesktopProtocol({ runtime }: DesktopState): Promise<void> {
+export async function registerDesktopProtocol({ runtime }: Pick<DesktopState, "runtime">): Promise<void> {
   if (await runtime.registerScheme("quillmoor")) return;
   throw new Error("Could not register the desktop login callback. Please reopen the installed app.");
 }

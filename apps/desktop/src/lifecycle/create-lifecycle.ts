@@ -28,7 +28,9 @@ export function createDesktopLifecycle(
 }
 
 /** The system's requests go through the lifecycle, but for the one with which an installer takes over. */
-export function handleQuitRequests(desktop: DesktopState): void {
+export function handleQuitRequests(
+  desktop: Pick<DesktopState, "runtime" | "allowNativeQuitForUpdate" | "lifecycle">,
+): void {
   desktop.runtime.on("quitRequest", (urgent) => {
     if (desktop.allowNativeQuitForUpdate) return false;
     // At log-out the kill follows soon, and no question is answered before.

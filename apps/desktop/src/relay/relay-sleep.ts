@@ -15,11 +15,14 @@ interface SleepProtection {
 }
 
 /** Whether somebody may need this machine from afar: through remote control, or as a compute machine. */
-export function isRelayUplink(desktop: DesktopState): boolean {
+export function isRelayUplink(desktop: Pick<DesktopState, "relayEnrolledState" | "hubMachinesActiveCount">): boolean {
   return desktop.relayEnrolledState || desktop.hubMachinesActiveCount > 0;
 }
 
-export function writeRelaySleepProtectionMode(desktop: DesktopState, mode: SleepProtectionMode): void {
+export function writeRelaySleepProtectionMode(
+  desktop: Pick<DesktopState, "productStorage">,
+  mode: SleepProtectionMode,
+): void {
   desktop.productStorage!.write(MODE_KEY, mode);
 }
 

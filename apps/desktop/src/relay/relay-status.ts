@@ -18,7 +18,9 @@ export function startRelayStatusPolling(desktop: DesktopState): void {
   desktop.relayStatusPollTimer = setInterval(poll, POLL_MS).unref();
 }
 
-export function stopRelayStatusPolling(desktop: DesktopState): void {
+export function stopRelayStatusPolling(
+  desktop: Pick<DesktopState, "relayStatusPollTimer" | "relaySleepBlocker">,
+): void {
   clearInterval(desktop.relayStatusPollTimer ?? undefined);
   desktop.relaySleepBlocker.release();
 }

@@ -11,7 +11,9 @@ interface SpeechPreferences {
 }
 
 /** To be called while the program loads: later its working directory is another. */
-export function speechHelperPath(desktop: DesktopState): string {
+export function speechHelperPath(
+  desktop: Pick<DesktopState, "packaged" | "resourcesDirectory" | "applicationDirectory">,
+): string {
   const named = process.env.QUILLMOOR_NATIVE_SPEECH_HELPER;
   if (named !== undefined) return resolve(named);
   const root = desktop.packaged ? desktop.resourcesDirectory : join(desktop.applicationDirectory, "build");

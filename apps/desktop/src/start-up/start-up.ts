@@ -52,7 +52,10 @@ export async function startUp(desktop: DesktopState, args: readonly string[]): P
  * Done when the person has read why the start has failed. Until then no other launch gets a window from this desktop,
  * which would end with it; it waits for the profile.
  */
-export async function showFailedStart({ lifecycle, runtime }: DesktopState, error: unknown): Promise<void> {
+export async function showFailedStart(
+  { lifecycle, runtime }: Pick<DesktopState, "lifecycle" | "runtime">,
+  error: unknown,
+): Promise<void> {
   lifecycle.giveUp();
   const text = error instanceof Error ? `${error.message}\n\n${error.stack ?? ""}` : String(error);
   await runtime.showError("Quillmoor failed to start", text);

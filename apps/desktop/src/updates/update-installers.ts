@@ -56,7 +56,11 @@ export async function applyStagedInstall(
 }
 
 /** Opens an update's address in the person's browser. */
-export async function openExternalUrl(desktop: DesktopState, address: string, rule: ReleaseAddressRule): Promise<void> {
+export async function openExternalUrl(
+  desktop: Pick<DesktopState, "runtime">,
+  address: string,
+  rule: ReleaseAddressRule,
+): Promise<void> {
   const url = releaseUrl(new URL(address).href, rule);
   if (!url || (url.protocol === "http:" && url.hostname === "[::1]")) {
     throw new Error("Refusing to open non-HTTPS update URL");

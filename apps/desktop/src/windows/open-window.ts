@@ -9,7 +9,7 @@ import {
 
 /** Where a window opens. The main one stands where it stood last. */
 export async function placeWindow(
-  { runtime, productStorage }: DesktopState,
+  { runtime, productStorage }: Pick<DesktopState, "runtime" | "productStorage">,
   { main }: { main: boolean },
 ): Promise<WindowPlacement> {
   const stored = main ? readStoredMainWindowFrame(productStorage!) : null;
@@ -30,7 +30,7 @@ export async function loadFirstPage(window: AppWindow, url: string): Promise<boo
 }
 
 /** What a page wants in a new window opens in the person's browser. */
-export function openNewWindowsOutside({ runtime }: DesktopState, window: AppWindow): void {
+export function openNewWindowsOutside({ runtime }: Pick<DesktopState, "runtime">, window: AppWindow): void {
   window.page.on("newWindow", ({ url }) => {
     if (!/^https?:\/\//.test(url)) return;
     runtime.openUrl(url).catch((error) => console.error("[quillmoor window] The browser didn't open:", error));

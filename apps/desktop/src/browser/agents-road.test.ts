@@ -87,6 +87,20 @@ describe("the browser in a real engine", { timeout: 5 * 60_000 }, () => {
     assert.deepEqual(orders, ["name=Ann", "name=Bob", "name=Cem"]);
   });
 
+  test("an alert that nobody answers stops no agent, whether it comes to the tab or goes on there", async () => {
+    const tab = await openTab("browser-5");
+    tab.debugger.attach("1.3");
+    const alert = async () => {
+      await run(tab, `setTimeout(() => alert("Saved")); 0`);
+      await becomes(page, `document.querySelector("quillmoor-dialog") !== null`);
+    };
+    await alert();
+    const agent = await connectAgent(tab);
+    await alert();
+    assert.match(await agent.read(), /Shop/);
+    await becomes(page, `document.querySelector("quillmoor-dialog") === null`);
+  });
+
   test("a clean-up leaves a tab that was reopened its cookies, and takes those of the other closed ones", async () => {
     const url = site.url("/shop");
     const ids = ["browser-2", "browser-3"];

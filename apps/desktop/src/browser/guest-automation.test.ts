@@ -83,6 +83,31 @@ test("only who looks may go on once the person has turned away from the tab", as
   assert.equal(tab.backgroundThrottling, true);
 });
 
+test("a tab is awake from the first to the last who needs it, also while a client connects", async (context) => {
+  const { tab, connect, join, invoke } = await openDrivenTab(context);
+  const held = () => {
+    const { promise, resolve } = Promise.withResolvers<void>();
+    return { reply: () => promise, release: resolve };
+  };
+  const preparing = held();
+  tab.debugger.reply("Target.setAutoAttach", preparing.reply);
+  const connecting = connect();
+  await new Promise(setImmediate);
+  assert.equal(tab.backgroundThrottling, false);
+  preparing.release();
+  await connecting;
+  assert.equal(tab.backgroundThrottling, true);
+
+  const looking = held();
+  tab.debugger.reply("Page.getFrameTree", looking.reply);
+  const inspecting = invoke(await join(), "inspect");
+  await connect();
+  assert.equal(tab.backgroundThrottling, false);
+  looking.release();
+  await inspecting;
+  assert.equal(tab.backgroundThrottling, true);
+});
+
 test("a crashed tab gets a new owner, once for all who connect", async (context) => {
   const { tab, connect, join } = await openDrivenTab(context);
   await join();

@@ -44,6 +44,10 @@ export class GuestAutomation {
   /** None before the first client comes. */
   #driver: Driver | null = null;
   #replacement: Promise<Driver> | null = null;
+  /** Operations and clients that need the page awake: they overlap. */
+  #awakeners = 0;
+  /** What the page returns to after the last of them. */
+  #throttling = true;
   #disposed = false;
 
   constructor(guest: Page, document: GuestDocument) {
@@ -54,8 +58,7 @@ export class GuestAutomation {
   async connect(): Promise<BrowserAutomationLease> {
     const generation = this.#document.generation();
     this.#admitClient(generation);
-    const { owner, automation } = await this.#drive();
-    await owner.ready;
+    const automation = await this.#prepareDriver();
     this.#admitClient(generation);
     const lease = randomUUID();
     this.#clients.set(lease, { generation, ended: new AbortController(), calls: new Map() });
@@ -122,6 +125,30 @@ export class GuestAutomation {
     if (this.#document.generation() !== generation) throw failure("DOCUMENT_CHANGED", "Browser document changed");
   }
 
+  /** A question of the page would keep it from answering the owner. Awake, it asks nobody. */
+  async #prepareDriver(): Promise<CdpAutomation> {
+    const release = this.#keepAwake();
+    try {
+      const { owner, automation } = await this.#drive();
+      await owner.ready;
+      return automation;
+    } finally {
+      release();
+    }
+  }
+
+  /** Lets the page draw and its timers run, also where nobody sees it, until the function that this gives is called. */
+  #keepAwake(): () => void {
+    const guest = this.#guest;
+    if (this.#awakeners++ === 0) {
+      this.#throttling = guest.backgroundThrottling;
+      guest.backgroundThrottling = false;
+    }
+    return () => {
+      if (--this.#awakeners === 0 && !guest.destroyed) guest.backgroundThrottling = this.#throttling;
+    };
+  }
+
   /** What drives the page. After a crash, or with a new engine, it is made anew, once for all who ask meanwhile. */
   async #drive(): Promise<Driver> {
     if (this.#driver !== null && !this.#driver.owner.retired) return this.#driver;
@@ -150,13 +177,7 @@ export class GuestAutomation {
       transport: owner,
       sessions: () => owner.targetSessions(),
       platform: process.platform,
-      acquireDrawing: () => {
-        const { backgroundThrottling } = guest;
-        guest.backgroundThrottling = false;
-        return () => {
-          if (!guest.destroyed) guest.backgroundThrottling = backgroundThrottling;
-        };
-      },
+      acquireDrawing: () => this.#keepAwake(),
     });
     return { owner, automation };
   }

@@ -85,10 +85,13 @@ export class Chromium extends Emitter<Pick<RuntimeEvents, "windowBlur">> {
     this.theme.setSource(source);
   }
 
-  /** Over the window's page, or in a small window of its own: a page without a bridge shows what others have made. */
-  async ask(question: Question, on?: AppWindow): Promise<Answer> {
+  /**
+   * Over the window's page, or in a small window of its own: a page without a bridge shows what others have made.
+   * Withdrawn, the question is cancelled.
+   */
+  async ask(question: Question, on?: AppWindow, withdrawn = new AbortController().signal): Promise<Answer> {
     const page = on?.visible ? (on.page as EnginePage) : null;
-    if (page?.hasBridge && page.document !== null) return answerTo(question, page.document);
+    if (page?.hasBridge && page.document !== null) return answerTo(question, page.document, withdrawn);
     const partition = this.partition();
     const window = this.createWindow({ title: this.#name, bounds: { width: 460, height: 240 }, partition });
     try {
@@ -97,7 +100,7 @@ export class Chromium extends Emitter<Pick<RuntimeEvents, "windowBlur">> {
       const title = encodeURIComponent(this.#name);
       const address = `data:text/html,<title>${title}</title><meta name="color-scheme" content="light dark">`;
       await window.page.load(address).catch(() => {}); // The person has closed it already.
-      return await answerTo(question, window.page.document);
+      return await answerTo(question, window.page.document, withdrawn);
     } finally {
       window.destroy();
     }
@@ -111,7 +114,10 @@ export class Chromium extends Emitter<Pick<RuntimeEvents, "windowBlur">> {
   }
 }
 
-async function answerTo(question: Question, document: PageDocument | null): Promise<Answer> {
-  const answer = await document?.request("ask", question).answer;
-  return (answer as Answer | null) ?? { response: question.cancelButton, checkboxChecked: false };
+async function answerTo(question: Question, document: PageDocument | null, withdrawn: AbortSignal): Promise<Answer> {
+  const cancelled = { response: question.cancelButton, checkboxChecked: false };
+  if (document === null || withdrawn.aborted) return cancelled;
+  const { answer, withdraw } = document.request("ask", question);
+  withdrawn.addEventListener("abort", withdraw);
+  return ((await answer) as Answer | null) ?? cancelled;
 }

@@ -13,7 +13,7 @@ import { GuestPictures } from "./guest-pictures.ts";
 export interface GuestHome {
   readonly theme: Theme;
   partition(name: string): EnginePartition;
-  ask(question: Question, on?: AppWindow): Promise<{ response: number }>;
+  ask(question: Question, on: AppWindow | undefined, withdrawn: AbortSignal): Promise<{ response: number }>;
   writeClipboard(item: { text?: string; html?: string }): Promise<void>;
 }
 
@@ -66,7 +66,7 @@ export class Guest {
     if (active) this.page.change((session) => session.send("Page.bringToFront"));
   }
 
-  /** The page waits for its answer. While an agent is at work, nobody may be there to give one. */
+  /** The page waits for its answer. When an agent gets to work, nobody may be there to give one. */
   async #ask({ type, message, url }: Protocol.Page.JavascriptDialogOpeningEvent): Promise<boolean> {
     if (type === "prompt" || !this.page.backgroundThrottling) return false;
     const question: Question = {
@@ -77,7 +77,14 @@ export class Guest {
       defaultButton: 0,
       cancelButton: type === "confirm" ? 1 : 0,
     };
-    return (await this.#home.ask(question, this.#owner.window ?? undefined)).response === 0;
+    const withdrawn = new AbortController();
+    const events = ["throttlingChange", "rendererGone", "destroyed"] as const;
+    const offs = events.map((event) => this.page.on(event, () => withdrawn.abort()));
+    try {
+      return (await this.#home.ask(question, this.#owner.window ?? undefined, withdrawn.signal)).response === 0;
+    } finally {
+      for (const off of offs) off();
+    }
   }
 
   #describe(attributes: Record<string, string>): void {

@@ -92,6 +92,15 @@ test("a person chooses from a list, types, copies, pastes, answers a question an
   await arrival(guest, site.url("/form"));
 });
 
+test("the question of a guest goes with it", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/form"));
+  await run(guest, `setTimeout(() => confirm("Really?")); 0`);
+  await becomes(page, `document.querySelector("quillmoor-dialog") !== null`);
+  await run(page, `document.querySelector("quillmoor-guest").remove()`);
+  await becomes(page, `document.querySelector("quillmoor-dialog") === null`);
+});
+
 test("the person's clipboard has what a page puts in the place of its selection", async (t) => {
   const page = await real.openPage(t, site.url("/"));
   const guest = await show(page, site.url("/form"));

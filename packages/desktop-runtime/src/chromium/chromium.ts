@@ -86,12 +86,12 @@ export class Chromium extends Emitter<Pick<RuntimeEvents, "windowBlur">> {
   }
 
   /**
-   * Over the window's page, or in a small window of its own: a page without a bridge shows what others have made.
-   * Withdrawn, the question is cancelled.
+   * Over the window's page, or in a small window of its own: a page without a bridge shows what others have made, and one
+   * that hangs shows nothing. Withdrawn, the question is cancelled.
    */
   async ask(question: Question, on?: AppWindow, withdrawn = new AbortController().signal): Promise<Answer> {
     const page = on?.visible ? (on.page as EnginePage) : null;
-    if (page?.hasBridge && page.document !== null) return answerTo(question, page.document, withdrawn);
+    if (page?.hasBridge && (await page.document?.isAwake())) return answerTo(question, page.document, withdrawn);
     const partition = this.partition();
     const window = this.createWindow({ title: this.#name, bounds: { width: 460, height: 240 }, partition });
     try {

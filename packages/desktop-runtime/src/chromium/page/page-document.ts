@@ -1,3 +1,4 @@
+import { setTimeout as delay } from "node:timers/promises";
 import { Emitter } from "../../emitter.ts";
 import type { Session } from "../engine/pipe-client.ts";
 import type { PageWorldOptions } from "../page-world/page-world.page.ts";
@@ -13,6 +14,9 @@ const COMMAND_LENGTH = 50_000;
 
 /** So many commands may wait for the page. A long text that was cut at once would need its memory several times over. */
 const OPEN_COMMANDS = 16;
+
+/** A page that gives no sign of life for so long hangs. */
+const PATIENCE_MS = 2000;
 
 let lastRequest = 0;
 
@@ -80,6 +84,12 @@ export class PageDocument extends Emitter<Tidings> {
         resolve(null);
       },
     };
+  }
+
+  /** False for a page that hangs: until its script ends, it shows and hears nothing. */
+  isAwake(): Promise<boolean> {
+    const sign = this.#session.send("Runtime.evaluate", { expression: "0", contextId: this.context });
+    return Promise.race([sign.then(() => true).catch(() => false), delay(PATIENCE_MS, false, { ref: false })]);
   }
 
   /** False when the engine refused. */

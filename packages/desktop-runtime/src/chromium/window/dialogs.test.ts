@@ -50,27 +50,33 @@ test("a menu gives the item that was chosen, and passes over those that are disa
   assert.equal(await menu.chosen, 2);
 });
 
-test("over a page without a bridge, a question has a window of its own, and closing that cancels it", async (t) => {
-  const page = await real.openPage(t, site.url("/"), { bridge: false });
-  const answered = real.runtime.ask(QUESTION, page.window!);
-  const others = async () => {
-    const { targetInfos } = (await page.debugger.send("Target.getTargets")) as Protocol.Target.GetTargetsResponse;
-    return targetInfos.filter(({ title }) => title === "quillmoor-test");
-  };
-  let [own] = await others();
-  while (own === undefined) [own] = await others();
-  assert.equal(await run(page, shown), false);
-  const attach = page.debugger.send("Target.attachToTarget", { targetId: own.targetId, flatten: true });
-  const { sessionId } = (await attach) as Protocol.Target.AttachToTargetResponse;
-  const isAsked = () =>
-    page.debugger.send("Runtime.evaluate", { expression: shown }, sessionId).then(
-      (answer) => (answer as Protocol.Runtime.EvaluateResponse).result.value === true,
-      () => false, // Another document was coming.
-    );
-  while (!(await isAsked()));
-  void page.debugger.send("Page.close", {}, sessionId).catch(() => {});
-  assert.deepEqual(await answered, { response: 1, checkboxChecked: false });
-});
+for (const hangs of [false, true]) {
+  const what = hangs ? "hangs" : "has no bridge";
+  test(`over a page that ${what}, a question has a window of its own, and closing that cancels it`, async (t) => {
+    const page = await real.openPage(t, site.url("/"), { bridge: hangs });
+    if (hangs) page.debugger.send("Runtime.evaluate", { expression: "for (;;);" }).catch(() => {});
+    const others = async () => {
+      const { targetInfos } = (await page.debugger.send("Target.getTargets")) as Protocol.Target.GetTargetsResponse;
+      return targetInfos.filter(({ title }) => title === "quillmoor-test");
+    };
+    // By then, the engine has got the script.
+    let [own] = await others();
+    const answered = real.runtime.ask(QUESTION, page.window!);
+    while (own === undefined) [own] = await others();
+    const attach = page.debugger.send("Target.attachToTarget", { targetId: own.targetId, flatten: true });
+    const { sessionId } = (await attach) as Protocol.Target.AttachToTargetResponse;
+    const isAsked = () =>
+      page.debugger.send("Runtime.evaluate", { expression: shown }, sessionId).then(
+        (answer) => (answer as Protocol.Runtime.EvaluateResponse).result.value === true,
+        () => false, // Another document was coming.
+      );
+    while (!(await isAsked()));
+    void page.debugger.send("Page.close", {}, sessionId).catch(() => {});
+    assert.deepEqual(await answered, { response: 1, checkboxChecked: false });
+    if (hangs) await page.debugger.send("Runtime.terminateExecution");
+    assert.equal(await run(page, shown), false);
+  });
+}
 
 test("the clipboard gets both forms of one item, whatever the page does with copies", async (t) => {
   const page = await real.openPage(t, site.url("/"));

@@ -38,12 +38,17 @@ function readArguments() {
 
 async function open(profile: string): Promise<void> {
   // Whoever writes through a pipe sits at no window.
-  const missing = process.stdin.isTTY ? await missingForWindow() : "";
-  if (missing === null) {
-    const { openDesktop } = await import("./open-desktop.ts");
-    return openDesktop(profile);
+  if (!process.stdin.isTTY) return openTerminal(profile);
+  const missing = await missingForWindow();
+  if (missing !== null) {
+    console.log(missing);
+    return openTerminal(profile);
   }
-  if (missing !== "") console.log(missing);
+  const { openDesktop } = await import("./open-desktop.ts");
+  await openDesktop(profile);
+}
+
+async function openTerminal(profile: string): Promise<void> {
   const { talkAtTerminal } = await import("../stand-ins/src/terminal.ts");
   await talkAtTerminal(profile);
 }

@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import { test } from "node:test";
 import { fileURLToPath } from "node:url";
-import { asOrdinaryUser } from "../packages/sqlite-node/src/testing/ordinary-user.ts";
+import { asOrdinaryUser } from "../packages/encoding/src/testing/ordinary-user.ts";
 import { StandInDaemon } from "../stand-ins/src/daemon/stand-in-daemon.ts";
 import { createDirectory } from "../stand-ins/src/testing/test-server.ts";
 
@@ -48,8 +48,7 @@ test("a server that was restored from a write-protected copy goes on", async (t)
     const path = join(directory, "human-account", name);
     if (statSync(path).isFile()) chmodSync(path, 0o400);
   }
-  const [command, args] = asOrdinaryUser(new URL("./start.ts", import.meta.url), ["--directory", directory]);
-  const program = spawn(command, args);
+  const program = spawn(...asOrdinaryUser(PROGRAM, "--directory", directory));
   program.stdin.end("Are you there?");
   const [output, errors] = await Promise.all([text(program.stdout), text(program.stderr)]);
   assert.match(output, /You: Good morning.*"Are you there\?"/s);

@@ -3,6 +3,7 @@ import { execFileSync } from "node:child_process";
 import { chmodSync, existsSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { after, test } from "node:test";
+import { asOrdinaryUser } from "@quillmoor/encoding/testing/ordinary-user";
 import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import { DAEMON_LOG_LIMIT, type DaemonLaunchOptions, daemonLaunchSpec, openDaemonLog } from "./daemon-launch.ts";
 import { loadExistingToken, loadOrCreateToken } from "./daemon-token.ts";
@@ -81,15 +82,8 @@ test("the log of a restored profile is written, though it was write-protected", 
   mkdirSync(runtime);
   writeFileSync(join(runtime, "quillmoor-daemon.log"), "", { mode: 0o400 });
   const { href } = new URL("./daemon-launch.ts", import.meta.url);
-  const program = [
-    process.execPath,
-    "--eval",
-    `import("${href}").then((launch) => launch.openDaemonLog("${runtime}"))`,
-  ];
-  // File modes mean nothing to the super-user.
-  const command =
-    process.getuid?.() === 0 ? ["setpriv", "--bounding-set=-all", "--inh-caps=-all", ...program] : program;
-  execFileSync(command[0]!, command.slice(1), { stdio: "pipe" });
+  const program = `import("${href}").then((launch) => launch.openDaemonLog("${runtime}"))`;
+  execFileSync(...asOrdinaryUser("--eval", program), { stdio: "pipe" });
 });
 
 test("a token is kept as it is, and made anew only when it is missing or too short", () => {

@@ -10,12 +10,12 @@ import { after, afterEach, test } from "node:test";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 import type { Worker } from "node:worker_threads";
+import { asOrdinaryUser, withoutModes } from "@quillmoor/encoding/testing/ordinary-user";
 import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import { ownerEntry, WorkerOwner } from "@quillmoor/worker-owner/client";
 import { takeExclusiveFile } from "./exclusive-file.ts";
 import type { LockMethods } from "./lock.worker.ts";
 import { lockFileExclusive } from "./locks.ts";
-import { asOrdinaryUser } from "./testing/ordinary-user.ts";
 import { acquireOwnerLock, acquireProcessWriter, type WriterOwnerRecord } from "./writer-lock.ts";
 
 const directory = temporaryDirectory({ after });
@@ -36,7 +36,7 @@ const holders = new Set<Holder>();
 afterEach(() => Promise.all([...holders].map(kill)));
 
 async function startHolder(kind: "writer" | "short" | "file", path: string): Promise<Holder> {
-  const [program, args] = asOrdinaryUser(new URL("./lock-holder.fixture.ts", import.meta.url), [kind, path]);
+  const [program, args] = asOrdinaryUser(join(import.meta.dirname, "lock-holder.fixture.ts"), kind, path);
   const holder = spawn(program, args, { stdio: ["pipe", "pipe", "inherit"] });
   holders.add(holder);
   await nextLine(holder);
@@ -137,7 +137,7 @@ test("a writer's record names it, and says when it has let go", () => {
   assert.deepEqual(readOwner(path), { ...record, released: true });
 });
 
-test("a file that can't be written locks nobody, and says so", { skip: process.platform === "win32" }, async () => {
+test("a file that can't be written locks nobody, and says so", { skip: withoutModes }, async () => {
   const path = newPath();
   writeFileSync(path, "", { mode: 0o400 });
   assert.equal(await tryToHold(await startHolder("file", path)), "ERR_SQLITE_ERROR");

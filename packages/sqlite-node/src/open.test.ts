@@ -7,13 +7,13 @@ import { DatabaseSync } from "node:sqlite";
 import { type TestContext, test } from "node:test";
 import { setTimeout as delay } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
+import { asOrdinaryUser, withoutModes } from "@quillmoor/encoding/testing/ordinary-user";
 import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import { MIGRATED_SUM, chain as numbersChain } from "./migrating-owner.fixture.ts";
 import { type ManagedDatabaseOptions, openManagedDatabase } from "./open.ts";
 import { durableJson, journalPath } from "./recovery.ts";
 import { retiredInto, retireManagedDatabase } from "./retirement.ts";
 import { createMissingLegacyObjects, joinMigrations } from "./schema.ts";
-import { asOrdinaryUser } from "./testing/ordinary-user.ts";
 
 const chain = ["notes", "tags", "links"].map((name, index) => ({
   version: index + 1,
@@ -73,7 +73,7 @@ test("a store is private from its first moment, in which its owner may be killed
 });
 
 test("a store restored from a write-protected copy can be written, with its last changes", {
-  skip: process.platform === "win32",
+  skip: withoutModes,
 }, (t) => {
   const path = storePath(t);
   const { database } = openManagedDatabase({ path, migrations: chain });
@@ -84,11 +84,8 @@ test("a store restored from a write-protected copy can be written, with its last
     chmodSync(copy + suffix, 0o400);
   }
   database.close();
-  const [owner, args] = asOrdinaryUser(new URL("./writing-owner.fixture.ts", import.meta.url), [
-    copy,
-    "INSERT INTO notes VALUES (2)",
-  ]);
-  execFileSync(owner, args);
+  const owner = join(import.meta.dirname, "writing-owner.fixture.ts");
+  execFileSync(...asOrdinaryUser(owner, copy, "INSERT INTO notes VALUES (2)"));
   assert.deepEqual(read(copy, "SELECT id FROM notes"), [1, 2]);
 });
 

@@ -5,9 +5,9 @@ import { chmodSync, cpSync, readdirSync } from "node:fs";
 import { join } from "node:path";
 import { describe, test } from "node:test";
 import { setTimeout } from "node:timers/promises";
+import { asOrdinaryUser } from "@quillmoor/encoding/testing/ordinary-user";
 import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import { openManagedDatabase } from "@quillmoor/sqlite-node/open";
-import { asOrdinaryUser } from "@quillmoor/sqlite-node/testing/ordinary-user";
 import { openServerDatabase } from "./server-database.ts";
 import { SERVER_MIGRATIONS } from "./server-migrations.ts";
 import { writeLegacyStores } from "./testing/legacy-stores.ts";
@@ -74,7 +74,7 @@ describe("a server directory", { concurrency: true }, () => {
 });
 
 async function startOpener(directory: string): Promise<ChildProcess> {
-  const [program, args] = asOrdinaryUser(new URL("./interrupted-open.fixture.ts", import.meta.url), [directory]);
+  const [program, args] = asOrdinaryUser(join(import.meta.dirname, "interrupted-open.fixture.ts"), directory);
   const opener = spawn(program, args, { stdio: ["ignore", "inherit", "inherit", "ipc"] });
   await once(opener, "message");
   return opener;

@@ -28,7 +28,11 @@ function startLockWorker(): Promise<WorkerOwner<LockMethods>> {
   }
 }
 
-/** Locks a file for one short change; the holder must release it whether the change succeeded or failed. */
+/**
+ * Locks a file for one short change; the holder must release it whether the change succeeded or failed. What a process owns
+ * for as long as it lives, a store or a profile, takes `acquireProcessWriter` instead. Both stand on `takeExclusiveFile`,
+ * which is for those who can't wait for another thread.
+ */
 export async function lockFileExclusive(path: string, { retries = 20 } = {}): Promise<() => Promise<void>> {
   if (!isAbsolute(path)) throw new Error("Lock requires an absolute path");
   const { call } = await lockWorker();

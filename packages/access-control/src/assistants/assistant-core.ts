@@ -34,7 +34,7 @@ export const SELECT_ASSISTANT = `
     environment_json AS environment, config_revision AS configRevision, paused, create_fingerprint AS createFingerprint
   FROM personal_assistants`;
 
-// Who asks
+// Finding the assistant that a caller means
 
 export function requireHuman({ service }: AssistantCore, context: ActorContext): void {
   const permitted =
@@ -78,7 +78,7 @@ export function ownerStands({ service }: AssistantCore, row: AssistantRow): bool
   );
 }
 
-// What they see
+// Showing an assistant to its owner
 
 export function view({ service }: AssistantCore, row: AssistantRow): PersonalAssistantView {
   const isDefault = row.isDefault === 1;

@@ -151,7 +151,7 @@ export class PersonalAssistants {
     return reads.finish(this.#core, context, params);
   }
 
-  /** What has to hold still when the result of a command leaves the system. */
+  /** What an assistant has read in groups: it must still be allowed to when the result of its command leaves the system. */
   groupGuard(context: ActorContext, method: string, params: unknown, result: unknown): PersonalReadGuard | undefined {
     return reads.groupGuard(this.#core, context, method, params, result);
   }

@@ -11,7 +11,7 @@ import {
 import { type AutomationCaller, type AutomationCore, isCurrentHuman, requireHuman } from "./automation-core.ts";
 import { earlierResult, keyedRequest, mutation } from "./automation-mutations.ts";
 
-/** What a person lets the system do in their name, for as long as they stay who they are and don't revoke it. */
+/** What a person lets automations do in their name, for as long as they stay who they are and don't revoke it. */
 export interface AutomationGrant {
   readonly id: string;
   readonly serverId: string;

@@ -1,5 +1,5 @@
 import type { ChannelCore } from "./channel-core.ts";
-import { bringUpToDate } from "./running-tables.ts";
+import { extendRunningTable } from "./running-tables.ts";
 
 /**
  * The execution requests that took the messages as input, of those that the viewer made or is the target of. The
@@ -10,7 +10,7 @@ export function messageRequests(
   messageIds: string,
   viewerId: string,
 ): Map<string, { actorId: string; requestId: string }[]> {
-  bringUpToDate(core.database, INPUT_INDEX, ENTER_NEW_INPUTS);
+  extendRunningTable(core.database, INPUT_INDEX, ENTER_NEW_INPUTS);
   const rows = core
     .sql<{ messageId: string; actorId: string; requestId: string }>(REQUESTS_OF_MESSAGES)
     .all(messageIds, viewerId);

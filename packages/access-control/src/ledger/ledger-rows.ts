@@ -21,9 +21,27 @@ export interface InboxRow extends ActorMessageRow {
   readonly read_at: number | null;
 }
 
-/** How far the hand-off of a request to the engine host got. */
+/**
+ * How far the hand-off of a request to the engine host got. The delivery sets all states but the first and "cancelled",
+ * and `updateExecutionRequest` guards every step. A turn that turns out to have the input makes any of them "injected".
+ */
 export type ExecutionState =
-  "accepted" | "transferring" | "queued" | "submitted" | "injected" | "rejected" | "cancelled" | "unknown";
+  /** Recorded, and the host has nothing of it. It is handed over next, or taken back. */
+  | "accepted"
+  /** Being handed over: then "queued", "accepted" again if the host took nothing, or "unknown" after a crash. */
+  | "transferring"
+  /** In the host's queue, until a turn has it or somebody takes it back. */
+  | "queued"
+  /** Delivered, and the host doesn't say to which turn. Settled. */
+  | "submitted"
+  /** A turn works with it. Settled. */
+  | "injected"
+  /** Taken back, or discarded by the host, since it is no longer allowed or can't be done. Settled. */
+  | "rejected"
+  /** Taken back by somebody who asked for it or should have done it. Settled. */
+  | "cancelled"
+  /** It may have been handed over, and never is again. The host's next receipts may still tell. */
+  | "unknown";
 
 export interface ExecutionRequestRow {
   readonly id: string;

@@ -1,11 +1,11 @@
 import { channelImageType } from "@quillmoor/appserver-protocol/channel-images";
-import { bringUpToDate } from "../running-tables.ts";
+import { extendRunningTable } from "../running-tables.ts";
 import { type ConnectionCommand, LEGACY_CONNECTION, validText } from "./connection-command.ts";
 
 /** An image of an outside message that the connection has yet to fetch. */
 export function pendingImage(command: ConnectionCommand): PendingImage | null {
   const { connectionId, incarnation } = command.currentRun();
-  bringUpToDate(command.database, TABLES, ENTER_PENDING);
+  extendRunningTable(command.database, TABLES, ENTER_PENDING);
   command.sql(REMEMBER_LAST).run();
   const found = command.sql<PendingImage & { row: number }>(FIRST_PENDING).get(incarnation, connectionId);
   if (!found) return null;

@@ -1,13 +1,13 @@
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { preparedOnce } from "@quillmoor/sql/statements";
-import { bringUpToDate } from "../running-tables.ts";
+import { extendRunningTable } from "../running-tables.ts";
 
 /**
  * Brings `unread_messages` and `waiting_mentions` up to date for an actor and its groups. Clients ask after every
  * message, and some never read.
  */
 export function countUnread(database: SqlDatabase, actorId: string): void {
-  bringUpToDate(database, TABLES, COUNT_MESSAGES, actorId);
+  extendRunningTable(database, TABLES, COUNT_MESSAGES, actorId);
 
   const latest = preparedOnce<MentionRows>(database, LATEST_ROWS).get()!;
   const seen = preparedOnce<MentionRows>(database, SEEN_ROWS).get(actorId);

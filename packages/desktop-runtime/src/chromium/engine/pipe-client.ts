@@ -20,6 +20,7 @@ interface Message {
   sessionId?: string;
 }
 
+/** A command that the engine hasn't answered yet. */
 interface OpenCommand {
   session: Session;
   answer(error: Error | null, result?: object): void;

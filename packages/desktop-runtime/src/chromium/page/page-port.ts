@@ -39,7 +39,7 @@ export class PagePort extends Emitter<PortEvents> implements Port {
     else this.#waiting.push(text);
   }
 
-  /** The page's end is gone. */
+  /** The page has closed its end of the port, or is gone itself. */
   end(): void {
     if (this.#closed) return;
     this.#closed = true;

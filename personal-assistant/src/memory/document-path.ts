@@ -1,4 +1,4 @@
-import type { MemoryFiles } from "./memory-files.ts";
+import type { MemoryFileStore } from "./memory-file-store.ts";
 import type { MemoryKind } from "./memory-rows.ts";
 
 /** A file of facts that people read and edit. */
@@ -20,7 +20,7 @@ export function memoryDocumentPath(text: string): DocumentPath | null {
 }
 
 /** The documents that a shard may have: its profile, and its logs in the order of their months. */
-export function shardDocuments(files: MemoryFiles, shard: string): DocumentPath[] {
+export function shardDocuments(files: MemoryFileStore, shard: string): DocumentPath[] {
   const logs = files.files(`${shard}/log`).map((name) => memoryDocumentPath(`log/${name}`));
   return [memoryDocumentPath(PROFILE_DOCUMENT), ...logs].filter((document) => document !== null);
 }

@@ -10,7 +10,7 @@ import {
 } from "@quillmoor/private-files/private-files";
 import type { AssistantProfile } from "../profile/profile.ts";
 import { type EntryKind, makeFolder, readFolder, removeFile, replaceFile, syncFolders } from "./folders.ts";
-import { type AtomicOptions, jsonText, MAX_FILE_BYTES, type MemoryFiles, parseMetadata } from "./memory-files.ts";
+import { jsonText, parseMetadata } from "./memory-json.ts";
 import { memoryProjectId, safeId } from "./memory-keys.ts";
 import {
   type JoinedProject,
@@ -37,11 +37,19 @@ import { type MemoryScan, scanMemory } from "./memory-scan.ts";
 import { stageRecords } from "./memory-staging.ts";
 import { sleep } from "./sleep.ts";
 
+export const MAX_FILE_BYTES = 8_388_608;
 const MAX_FOLDERS = 512;
 const MAX_FILES = 2048;
 const JUST_NOW_MS = 1000;
 const SAVED_WITHIN_MS = 250;
 const RETRY_MS = 5;
+
+interface AtomicOptions {
+  /** Gets the folders that must still be synced, which is then left to the caller. */
+  readonly unsynced?: Set<string>;
+  /** Called right before the file changes, and leaves it as it is by raising. */
+  readonly confirm?: () => void;
+}
 
 interface MemoryLocations {
   readonly root: string;
@@ -53,19 +61,22 @@ interface MemoryLocations {
 /**
  * An assistant's memory in files that people can read and edit. A bot has one private shard in its profile; in the
  * classic layout agents share a root, with a shard for each scope. It serves one piece of work: staged changes stay in
- * memory until a transaction writes them.
+ * memory until a transaction writes them. Names are relative to the root, with "/".
  */
-export class MemoryFileStore implements MemoryFiles {
+export class MemoryFileStore {
   readonly readOnly: boolean;
   readonly profile: AssistantProfile;
   readonly agentId: string;
   readonly owner: string;
+  /** Whether the memory is one private shard inside its assistant's profile. */
   readonly botLayout: boolean;
   readonly ownerPath: string;
   readonly agentPath: string;
   readonly membershipPath: string;
   readonly root: string;
+  /** Changes that aren't on the disk yet: texts, or null for files to remove. */
   readonly staged = new Map<string, string | null>();
+  /** The documents that the last scan read, as the disk held them then. */
   scanned: ReadonlyMap<string, string | null> = new Map();
   readonly #madeFrom = new Map<string, string | null>();
 
@@ -99,6 +110,7 @@ export class MemoryFileStore implements MemoryFiles {
 
   // Reading
 
+  /** The absolute path of a name that leads through no link. */
   safe(name: string): string {
     return this.#find(name).path;
   }
@@ -120,11 +132,13 @@ export class MemoryFileStore implements MemoryFiles {
     return { path, found, hasFolder };
   }
 
+  /** The staged text, or the one on the disk; null for a missing file. */
   read(name: string, overlay = true, maxBytes = MAX_FILE_BYTES): string | null {
     const staged = overlay ? this.staged.get(name) : undefined;
     return staged === undefined ? (this.readBytes(name, maxBytes)?.toString() ?? null) : staged;
   }
 
+  /** What the disk holds, whatever is staged. */
   readBytes(name: string, maxBytes = MAX_FILE_BYTES): Buffer | null {
     let bytes = this.#readOnce(name, maxBytes);
     const deadline = performance.now() + SAVED_WITHIN_MS;
@@ -154,6 +168,7 @@ export class MemoryFileStore implements MemoryFiles {
     });
   }
 
+  /** Reads files of one folder that are nearly all missing or empty. */
   markers(folder: string): (name: string) => string | null {
     const path = this.safe(folder);
     return (name) => {
@@ -170,6 +185,7 @@ export class MemoryFileStore implements MemoryFiles {
     return text === null ? fallback : parseMetadata(name, text);
   }
 
+  /** The names of the subfolders, in order. */
   directories(name: string): string[] {
     const entries = this.#entries(name);
     if (entries.size > MAX_FOLDERS) throw new Error("Memory directory exceeds scan limit");
@@ -177,6 +193,7 @@ export class MemoryFileStore implements MemoryFiles {
     return namesOf(entries, "folder");
   }
 
+  /** The names of the regular files, in order. */
   files(name: string): string[] {
     const entries = this.#entries(name);
     if (entries.size > MAX_FILES || hasLink(entries)) throw new Error("Invalid memory directory");
@@ -198,6 +215,7 @@ export class MemoryFileStore implements MemoryFiles {
 
   // Changing
 
+  /** `madeFrom` is the text that the new one was made from: if the disk holds another by then, nothing is written. */
   stage(name: string, text: string | null, madeFrom?: string | null): void {
     if (madeFrom !== undefined && !this.staged.has(name)) this.#madeFrom.set(name, madeFrom);
     // The disk can't hold half a character, and would give back another text than was staged.
@@ -208,12 +226,14 @@ export class MemoryFileStore implements MemoryFiles {
     return this.#madeFrom.get(name);
   }
 
+  /** Ends a piece of work: what was staged is forgotten, and what was scanned for it. */
   discardStaged(): void {
     this.staged.clear();
     this.#madeFrom.clear();
     this.scanned = new Map();
   }
 
+  /** Replaces or removes a file. */
   atomic(name: string, text: string | null, { unsynced, confirm = () => {} }: AtomicOptions = {}): void {
     this.#refuseReadOnly();
     const changed = text === null ? removeFile(this.safe(name), confirm) : this.#write(name, text, confirm);
@@ -260,6 +280,7 @@ export class MemoryFileStore implements MemoryFiles {
 
   // Shards and projects
 
+  /** The folder of the facts that an agent keeps for a scope. */
   shard(scope: MemoryScope, projectId: string | null = null, agentId = this.agentId): string {
     safeId(agentId);
     if (this.botLayout) {

@@ -3,7 +3,7 @@ import { randomUUID } from "@quillmoor/encoding/digests";
 import { isRecord } from "@quillmoor/encoding/value-rules";
 import { compareNames } from "../values.ts";
 import { syncFolders } from "./folders.ts";
-import { MAX_FILE_BYTES, type MemoryFiles } from "./memory-files.ts";
+import { MAX_FILE_BYTES, type MemoryFileStore } from "./memory-file-store.ts";
 import { RootLock } from "./root-lock.ts";
 
 export const JOURNAL_PATH = ".transactions/pending.json";
@@ -44,14 +44,14 @@ export interface CommitMarks {
  * commit of the database, `committedCleanup`, and `rollback` at the end in every case.
  */
 export class MemoryFileTransaction extends RootLock {
-  readonly #store: MemoryFiles;
+  readonly #store: MemoryFileStore;
   readonly #marks: CommitMarks;
   #journal: MemoryRecoveryJournal | null = null;
   /** How many of the journal's changes may have reached their files. */
   #begun = 0;
   #isCommitted = false;
 
-  constructor(store: MemoryFiles, marks: CommitMarks) {
+  constructor(store: MemoryFileStore, marks: CommitMarks) {
     super(store.root);
     this.#store = store;
     this.#marks = marks;

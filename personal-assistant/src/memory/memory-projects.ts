@@ -1,6 +1,7 @@
 import { randomUUID } from "@quillmoor/encoding/digests";
 import { isRecord, isText } from "@quillmoor/encoding/value-rules";
-import { jsonText, type MemoryFiles, parseMetadata } from "./memory-files.ts";
+import type { MemoryFileStore } from "./memory-file-store.ts";
+import { jsonText, parseMetadata } from "./memory-json.ts";
 import { memoryProjectId, memoryProjectSlug, projectGrantBinding, projectGrantId } from "./memory-keys.ts";
 import type { ProjectIdentity, ProjectMembership } from "./memory-rows.ts";
 
@@ -15,7 +16,7 @@ export function projectDescriptionPath(projectId: string): string {
 }
 
 /** The projects in which the agent shares memory. In a bot's private memory there are none. */
-export function readMembership(files: MemoryFiles): ProjectMembership {
+export function readMembership(files: MemoryFileStore): ProjectMembership {
   if (files.botLayout) return { projects: [], grants: {} };
   const found = files.json(files.membershipPath);
   const { projects, grants } = isRecord(found) ? found : {};
@@ -32,7 +33,7 @@ export function readMembership(files: MemoryFiles): ProjectMembership {
   return { projects, grants } as unknown as ProjectMembership;
 }
 
-export function readProject(files: MemoryFiles, projectId: string): ProjectIdentity | null {
+export function readProject(files: MemoryFileStore, projectId: string): ProjectIdentity | null {
   const path = projectIdentityPath(memoryProjectId(projectId));
   const text = files.read(path);
   if (text === null) return null;
@@ -50,7 +51,7 @@ export interface ProjectResource {
 }
 
 /** What each joined project that exists is called among the resources of an access decision. */
-export function projectResources(files: MemoryFiles): ProjectResource[] {
+export function projectResources(files: MemoryFileStore): ProjectResource[] {
   const { projects, grants } = files.membership();
   return projects.flatMap((slug) => {
     const identity = files.project(slug);
@@ -64,7 +65,7 @@ export interface JoinedProject {
   readonly exists: boolean;
 }
 
-export function joinedProjects(files: MemoryFiles): JoinedProject[] {
+export function joinedProjects(files: MemoryFileStore): JoinedProject[] {
   return files.membership().projects.map((slug) => {
     const identity = files.project(slug);
     return { slug, name: identity?.name ?? slug, exists: identity !== null };
@@ -87,7 +88,7 @@ export interface StagedProject {
 }
 
 /** Joins or leaves a project; "create" makes it first if nobody has. */
-export function stageProject(files: MemoryFiles, action: ProjectAction, request: ProjectRequest): StagedProject {
+export function stageProject(files: MemoryFileStore, action: ProjectAction, request: ProjectRequest): StagedProject {
   if (files.botLayout) throw new Error("Shared memory requires an explicit platform space binding");
   const slug = memoryProjectSlug(request.slug);
   const found = files.project(slug);
@@ -101,7 +102,7 @@ export function stageProject(files: MemoryFiles, action: ProjectAction, request:
   return { slug, name: identity.name, joined };
 }
 
-function stageNamedProject(files: MemoryFiles, slug: string, request: ProjectRequest): ProjectIdentity {
+function stageNamedProject(files: MemoryFileStore, slug: string, request: ProjectRequest): ProjectIdentity {
   const { name, description = "" } = request;
   if (!isText(name, { max: 120, blank: false }) || !isText(description, { max: 2000, empty: true })) {
     throw new Error("Project needs a bounded name and description");
@@ -112,7 +113,7 @@ function stageNamedProject(files: MemoryFiles, slug: string, request: ProjectReq
 }
 
 /** Makes a project whose memory a writer has facts for, and that nobody has created by name. */
-export function stageWorkspaceProject(files: MemoryFiles, projectId: string): void {
+export function stageWorkspaceProject(files: MemoryFileStore, projectId: string): void {
   const identity: ProjectIdentity = {
     binding: projectId,
     id: randomUUID(),
@@ -123,7 +124,7 @@ export function stageWorkspaceProject(files: MemoryFiles, projectId: string): vo
   stageIdentity(files, identity, `# Workspace ${projectId}\n`);
 }
 
-function stageIdentity(files: MemoryFiles, identity: ProjectIdentity, description: string): ProjectIdentity {
+function stageIdentity(files: MemoryFileStore, identity: ProjectIdentity, description: string): ProjectIdentity {
   files.stage(projectIdentityPath(identity.slug), jsonText(identity));
   files.stage(projectDescriptionPath(identity.slug), description);
   return identity;

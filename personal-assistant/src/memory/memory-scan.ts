@@ -1,6 +1,6 @@
 import { isRecord } from "@quillmoor/encoding/value-rules";
 import { compareNames, digest } from "../values.ts";
-import type { MemoryFiles } from "./memory-files.ts";
+import type { MemoryFileStore } from "./memory-file-store.ts";
 import { safeId } from "./memory-keys.ts";
 import { projectDescriptionPath, projectIdentityPath } from "./memory-projects.ts";
 import type { MemoryFactRow, MemoryRefresh, MemoryScope, MemoryTombstone, ProjectIdentity } from "./memory-rows.ts";
@@ -22,7 +22,7 @@ export interface MemoryScan {
 }
 
 /** Reads all that the agent may see of a memory, staged changes included. */
-export function scanMemory(files: MemoryFiles): MemoryScan {
+export function scanMemory(files: MemoryFileStore): MemoryScan {
   const reader = new ScanReader(files);
   const { images } = reader;
   reader.read(files.ownerPath);
@@ -84,7 +84,7 @@ function readName(reader: ScanReader, agentId: string, path: string): string {
 }
 
 function shardOf(
-  files: MemoryFiles,
+  files: MemoryFileStore,
   names: ReadonlyMap<string, string>,
   scope: MemoryScope,
   projectId: string | null = null,

@@ -2,7 +2,8 @@ import { isDeepStrictEqual } from "node:util";
 import { PROFILE_DOCUMENT, shardDocuments } from "./document-path.ts";
 import { markerFolder, markerName, recordsPath, refreshPath, tombstoneFolder } from "./dreaming-paths.ts";
 import { day, fileContentId, normalizeMemory, parseFactLine, writeFactLine } from "./fact-line.ts";
-import { jsonText, type MemoryFiles } from "./memory-files.ts";
+import type { MemoryFileStore } from "./memory-file-store.ts";
+import { jsonText } from "./memory-json.ts";
 import { stageWorkspaceProject } from "./memory-projects.ts";
 import type {
   MemoryFactChange,
@@ -19,7 +20,7 @@ import { scanMemory } from "./memory-scan.ts";
  * touches must be whole there, deleted rows included. The tombstones are the whole set too.
  */
 export function stageRecords(
-  files: MemoryFiles,
+  files: MemoryFileStore,
   before: readonly MemoryFactRow[],
   after: readonly MemoryFactChange[],
   tombstones: readonly MemoryTombstone[],
@@ -44,7 +45,7 @@ interface ShardRows {
 }
 
 function groupByShard(
-  files: MemoryFiles,
+  files: MemoryFileStore,
   before: readonly MemoryFactRow[],
   after: readonly MemoryFactChange[],
 ): Map<string, ShardRows> {
@@ -112,7 +113,7 @@ function hasChanged({ before, after }: ShardRows, pairs: readonly Pair[]): boole
 
 // How a shard's files change
 
-function stageShard(files: MemoryFiles, shard: string, pairs: readonly Pair[]): void {
+function stageShard(files: MemoryFileStore, shard: string, pairs: readonly Pair[]): void {
   const { scope, projectId } = pairs[0]?.row ?? {};
   if (scope === "project" && projectId && files.project(projectId) === null) stageWorkspaceProject(files, projectId);
   const rewritten = pairs.filter(({ isRewritten }) => isRewritten);
@@ -124,7 +125,7 @@ function stageShard(files: MemoryFiles, shard: string, pairs: readonly Pair[]): 
 }
 
 /** A fact may also stand in a second file, from where it would come back. */
-function removeLines(files: MemoryFiles, shard: string, rewritten: readonly Pair[]): void {
+function removeLines(files: MemoryFileStore, shard: string, rewritten: readonly Pair[]): void {
   const old = new Set(rewritten.flatMap((pair) => (pair.old?.deleted === 0 ? [pair.old.contentId] : [])));
   if (old.size === 0) return;
   for (const document of shardDocuments(files, shard)) {
@@ -140,7 +141,7 @@ function removeLines(files: MemoryFiles, shard: string, rewritten: readonly Pair
   }
 }
 
-function appendLines(files: MemoryFiles, shard: string, rewritten: readonly Pair[]): void {
+function appendLines(files: MemoryFileStore, shard: string, rewritten: readonly Pair[]): void {
   const live = rewritten.filter(({ row }) => !row.deleted);
   for (const [path, pairs] of Map.groupBy(live, ({ row }) => `${shard}/${documentOf(row)}`)) {
     const found = files.read(path);
@@ -155,7 +156,7 @@ function documentOf({ kind, updatedAt }: MemoryFactChange): string {
 }
 
 /** Facts of one text share their markers, so what the live ones say is decided for all of them at once. */
-function stageMarkers(files: MemoryFiles, shard: string, pairs: readonly Pair[]): void {
+function stageMarkers(files: MemoryFileStore, shard: string, pairs: readonly Pair[]): void {
   const live = pairs.filter(({ row }) => !row.deleted);
   const sharing = Map.groupBy(live, ({ contentId }) => contentId);
   const markExplicit = markerSetter(files, markerFolder(shard, "explicit"));
@@ -170,7 +171,7 @@ function stageMarkers(files: MemoryFiles, shard: string, pairs: readonly Pair[])
   }
 }
 
-function markerSetter(files: MemoryFiles, folder: string): (contentId: string, isSet: boolean) => void {
+function markerSetter(files: MemoryFileStore, folder: string): (contentId: string, isSet: boolean) => void {
   const marker = files.markers(folder);
   return (contentId, isSet) => {
     const name = markerName(contentId);
@@ -196,7 +197,11 @@ function recordOf({ row, contentId, origin }: Pair): MemoryRecord {
 
 // What keeps forgotten facts away, and when to look at memory again
 
-function stageTombstones(files: MemoryFiles, shards: readonly string[], tombstones: readonly MemoryTombstone[]): void {
+function stageTombstones(
+  files: MemoryFileStore,
+  shards: readonly string[],
+  tombstones: readonly MemoryTombstone[],
+): void {
   const wanted = new Set(tombstones.map((tombstone) => tombstonePath(files, tombstone)));
   const found = new Set(
     shards.map(tombstoneFolder).flatMap((folder) => files.files(folder).map((name) => `${folder}/${name}`)),
@@ -205,12 +210,12 @@ function stageTombstones(files: MemoryFiles, shards: readonly string[], tombston
   for (const path of found) if (!wanted.has(path)) files.stage(path, null);
 }
 
-function tombstonePath(files: MemoryFiles, { id, scope, project_id }: MemoryTombstone): string {
+function tombstonePath(files: MemoryFileStore, { id, scope, project_id }: MemoryTombstone): string {
   if (!/^[0-9a-f]{64}$/.test(id)) throw new Error("Invalid memory tombstone");
   return `${tombstoneFolder(files.shard(scope, project_id))}/${id}.deleted`;
 }
 
-function shardOfRefresh(files: MemoryFiles, scope: string): string {
+function shardOfRefresh(files: MemoryFileStore, scope: string): string {
   if (scope === "agent" || scope === "user") return files.shard(scope);
   return files.shard("project", scope.replace(/^@project\//, ""));
 }

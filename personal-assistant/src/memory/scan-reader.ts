@@ -1,16 +1,17 @@
-import { type MemoryFiles, parseMetadata } from "./memory-files.ts";
+import type { MemoryFileStore } from "./memory-file-store.ts";
+import { parseMetadata } from "./memory-json.ts";
 
 const MAX_TOTAL_BYTES = 67_108_864;
 const MAX_PATHS = 10_000;
 
 /** Keeps all that a scan reads, and bounds it. */
 export class ScanReader {
-  readonly files: MemoryFiles;
+  readonly files: MemoryFileStore;
   /** Every path that was looked up, with its text; null for a missing file. */
   readonly images = new Map<string, string | null>();
   #totalBytes = 0;
 
-  constructor(files: MemoryFiles) {
+  constructor(files: MemoryFileStore) {
     this.files = files;
   }
 

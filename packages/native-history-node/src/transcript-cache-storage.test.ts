@@ -111,6 +111,19 @@ for (const [what, harm] of [
   });
 }
 
+test("a turn file that holds hardly anything but old lines is written anew", (context) => {
+  const { snapshot, turnFile } = openStorage(context);
+  const turns = [turn("b"), turn("a")];
+  snapshot(turns);
+  const { size } = statSync(turnFile);
+  // As many looks at a long turn that runs leave it.
+  truncateSync(turnFile, 2 ** 25);
+  assert.equal(snapshot(turns), "increment");
+  truncateSync(turnFile, 2 ** 25 + 1);
+  assert.equal(snapshot(turns), "rebuild");
+  assert.equal(statSync(turnFile).size, size);
+});
+
 test("an index whose own records are damaged begins anew, and one of another kind is refused", (context) => {
   const { storage, directory } = openStorage(context);
   const path = join(directory, "cache", "transcript-index.sqlite");

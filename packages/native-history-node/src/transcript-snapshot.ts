@@ -19,8 +19,12 @@ interface IndexedTurn {
   readonly turnId: string;
   readonly hash: string;
   readonly status: string;
+  readonly length: number;
   readonly lineEnd: number;
 }
+
+/** Beyond this many bytes, a turn file is written anew when the lines in use are less than a sixteenth of it. */
+const MAX_SPARSE_SIZE = 2 ** 25;
 
 /** Projects the oldest turn first. Nothing changes when one of them can't be projected. */
 export function projectTurns(newestFirst: readonly TranscriptTurn[], resources?: ImageResources): ProjectedTurn[] {
@@ -55,10 +59,13 @@ export function storeSnapshot(
 
 /**
  * Whether the transcript has only grown since it was indexed. Its last turn may still have been running then. Somebody may
- * have deleted the turn file since, or a power cut shortened it, and then the indexed lines could never be read again.
+ * have deleted the turn file since, or a power cut shortened it, and then the indexed lines could never be read again. And
+ * each look at a long turn that runs appends all of it once more.
  */
 function continues(turns: readonly ProjectedTurn[], indexed: readonly IndexedTurn[], turnFileSize: number): boolean {
   if (turns.length < indexed.length) return false;
+  const usedSize = indexed.reduce((sum, { length }) => sum + length, 0);
+  if (turnFileSize > Math.max(MAX_SPARSE_SIZE, 16 * usedSize)) return false;
   return indexed.every(({ turnId, hash, status, lineEnd }, position) => {
     const { turn, encoded } = turns[position]!;
     const wasRunning = position === indexed.length - 1 && status === "inProgress";
@@ -69,7 +76,8 @@ function continues(turns: readonly ProjectedTurn[], indexed: readonly IndexedTur
 function indexedTurns({ index, id }: StoredThread): IndexedTurn[] {
   return index
     .sql<IndexedTurn>(`
-      SELECT turn_seq AS seq, turn_id AS turnId, content_sha256 AS hash, status, byte_offset + byte_length AS lineEnd
+      SELECT turn_seq AS seq, turn_id AS turnId, content_sha256 AS hash, status,
+        byte_length AS length, byte_offset + byte_length AS lineEnd
       FROM quillmoor_turn_offset_index WHERE thread_id = ? ORDER BY turn_seq`)
     .all(id);
 }

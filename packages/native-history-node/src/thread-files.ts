@@ -28,15 +28,16 @@ export class ThreadFiles {
     return statSync(this.turns, { throwIfNoEntry: false })?.size ?? 0;
   }
 
-  /** Writes the blob unless it is there already. A kill leaves it whole or not at all. */
-  putBlob({ hash, size, body }: OutputBlob): void {
+  /** Writes the blob and returns true, unless it is there already. A kill leaves it whole or not at all. */
+  putBlob({ hash, size, body }: OutputBlob): boolean {
     const path = this.#blobPath(hash);
-    if (statSync(path, { throwIfNoEntry: false })?.size === size) return;
+    if (statSync(path, { throwIfNoEntry: false })?.size === size) return false;
     mkdirSync(this.#blobs, { recursive: true, mode: 0o700 });
     const temporary = `${path}.${randomUUID()}.tmp`;
     try {
       writeFileSync(temporary, body, { flag: "wx", mode: 0o600 });
       renameSync(temporary, path);
+      return true;
     } finally {
       rmSync(temporary, { force: true });
     }

@@ -188,6 +188,22 @@ test("a large output is kept for as long as a turn has it", (context) => {
   assert.deepEqual(readdirSync(blobs), []);
 });
 
+test("a call that fails leaves nothing on the disk, and takes nothing from older turns", (context) => {
+  const { storage, turnFile, blobs } = openStorage(context);
+  const tool = (output: string) => ({ id: output[0], type: "dynamicToolCall", output });
+  const [known, lost, unknown] = ["x", "y", "z"].map((letter) => tool(letter.repeat(5000)));
+  storage.append("thread", [turn("a", {}, [known!, lost!])], 0);
+  const { size } = statSync(turnFile);
+  const names = readdirSync(blobs);
+  for (const name of names) if (readFileSync(join(blobs, name), "utf8").startsWith("y")) rmSync(join(blobs, name));
+
+  const entry = { turn: turn("b", {}, [known!, lost!, unknown!]), seq: 1 };
+  assert.throws(() => storage.batch("thread", [entry, { ...entry, seq: 2 }]), /UNIQUE/);
+  assert.equal(statSync(turnFile).size, size);
+  // What an older turn lacked has come back.
+  assert.deepEqual(readdirSync(blobs), names);
+});
+
 test("large outputs that were lost on the disk come back with the next snapshot", (context) => {
   const { storage, snapshot, blobs } = openStorage(context);
   const turns = ["b", "a"].map((id) => turn(id, {}, [{ id: "i", type: "dynamicToolCall", output: id.repeat(5000) }]));

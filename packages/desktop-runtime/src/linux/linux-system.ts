@@ -22,6 +22,7 @@ export class LinuxSystem extends Emitter<Pick<RuntimeEvents, "secondLaunch" | "q
   readonly #dark: boolean;
   readonly #ignoreSignals = onQuitSignal((urgent) => this.emit("quitRequest", urgent));
   #releaseProfile: ReleaseProfile | null = null;
+  #tray: LinuxTray | null = null;
 
   static async open(name: string): Promise<LinuxSystem> {
     const [power, dark] = await Promise.all([LinuxPower.open(), readPrefersDark()]);
@@ -36,7 +37,11 @@ export class LinuxSystem extends Emitter<Pick<RuntimeEvents, "secondLaunch" | "q
   }
 
   async takeProfile(directory: string, endpoint: string): Promise<boolean> {
-    this.#releaseProfile = await takeProfile(directory, endpoint, (argv) => this.emit("secondLaunch", argv));
+    this.#releaseProfile = await takeProfile(directory, endpoint, (argv) => {
+      // The launch may come from a new session.
+      this.#tray?.appear();
+      return this.emit("secondLaunch", argv);
+    });
     return this.#releaseProfile !== null;
   }
 
@@ -45,7 +50,8 @@ export class LinuxSystem extends Emitter<Pick<RuntimeEvents, "secondLaunch" | "q
   }
 
   createTray(icon: { path: string; fallback?: string }): LinuxTray {
-    return new LinuxTray(this.#name, trayImage(icon));
+    this.#tray = new LinuxTray(this.#name, trayImage(icon));
+    return this.#tray;
   }
 
   pickDirectory({ title }: { title: string }): Promise<string | null> {

@@ -23,11 +23,12 @@ export async function readPrefersDark(): Promise<boolean> {
   }
 }
 
-/** Keeps the system from suspending by itself until the returned function is called, or this process ends. */
-export async function inhibitSuspend(reason: string): Promise<() => void> {
+/** Keeps the system from suspending by itself, until the returned function is called or the session ends. */
+export async function inhibitSuspend(reason: string, lost: (error: Error) => void): Promise<() => void> {
   const bus = await SessionBus.connect();
   try {
     await bus.call(INHIBIT, "Inhibit", "sua{sv}", "", SUSPEND, [["reason", ["s", reason]]]);
+    void bus.ended.then(() => lost(new Error("The session has ended")));
     return () => bus.close();
   } catch (error) {
     bus.close();

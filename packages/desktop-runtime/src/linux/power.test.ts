@@ -62,7 +62,7 @@ async function startPortal() {
 }
 
 test("the desktop portal tells of dark colours and keeps the system awake", { skip: withoutBus }, async (t) => {
-  await startBus(t);
+  const renewBus = await startBus(t);
   // A busy machine may need longer for the answer than the desktop's start would wait.
   t.mock.method(AbortSignal, "timeout", () => new AbortController().signal);
   assert.equal(await readPrefersDark(), false);
@@ -78,6 +78,12 @@ test("the desktop portal tells of dark colours and keeps the system awake", { sk
   assert.deepEqual(inhibited[0]?.slice(0, 2), ["", 4]);
   power.stopBlocker(id);
   assert.equal(power.isBlocking(id), false);
+
+  t.mock.method(console, "warn", () => {});
+  const lost = power.startBlocker();
+  while (inhibited.length === 1) await new Promise(setImmediate);
+  await renewBus();
+  while (power.isBlocking(lost)) await new Promise(setImmediate);
 });
 
 test("without a portal, systemd keeps the system awake for as long as this process wants", async (t) => {

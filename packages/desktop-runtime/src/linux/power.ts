@@ -107,7 +107,7 @@ async function isDischarging(supply: string): Promise<boolean> {
 /** Keeps the system awake while the screen may sleep, until the returned function is called or this process ends. */
 async function block(lost: (error: Error) => void): Promise<() => void> {
   try {
-    return await inhibitSuspend(REASON);
+    return await inhibitSuspend(REASON, lost);
   } catch {
     return inhibitIdle(lost);
   }

@@ -54,6 +54,7 @@ export class SessionBus {
   readonly #calls = new Map<number, { resolve(results: unknown[]): void; reject(error: Error): void }>();
   readonly #offered = new Map<string, Offered>();
   readonly #owned = new Map<string, (present: boolean) => void>();
+  readonly #gone = Promise.withResolvers<void>();
   #lastSerial = 0;
   #closed = false;
 
@@ -72,6 +73,11 @@ export class SessionBus {
     this.#connection.on("message", (message: Message) => this.#receive(message));
     this.#connection.on("error", (error: Error) => this.#end(error));
     socket.on("close", () => this.#end(new Error("The session bus has closed the connection")));
+  }
+
+  /** Done when the connection is gone, whoever has ended it. */
+  get ended(): Promise<void> {
+    return this.#gone.promise;
   }
 
   call(remote: Remote, member: string, signature = "", ...body: unknown[]): Promise<unknown[]> {
@@ -158,6 +164,7 @@ export class SessionBus {
 
   #end(reason: Error): void {
     this.#closed = true;
+    this.#gone.resolve();
     for (const { reject } of this.#calls.values()) reject(reason);
     this.#calls.clear();
   }

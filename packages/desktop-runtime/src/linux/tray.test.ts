@@ -31,7 +31,7 @@ type Node = [id: number, properties: [string, unknown][], children: unknown[]];
 test("a tray waits for its shell, which shows it, its menu and what the person chooses", {
   skip: withoutBus,
 }, async (t) => {
-  await startBus(t);
+  const renewBus = await startBus(t);
   const warned = new Shown<unknown>();
   t.mock.method(console, "warn", (text: unknown) => warned.add(text));
   const tray = new LinuxTray("Quillmoor", "/icons/trayIcon.png");
@@ -96,4 +96,10 @@ test("a tray waits for its shell, which shows it, its menu and what the person c
   bus.close();
   const again = await startShell(t);
   assert.equal(await again.icons.next(), icon);
+
+  // The person logs out and in again, and launches Quillmoor.
+  await renewBus();
+  const nextSession = await startShell(t);
+  tray.appear();
+  await nextSession.icons.next();
 });

@@ -21,15 +21,25 @@ export class LinuxTray extends Emitter<TrayEvents> implements Tray {
   readonly #menu = new TrayMenu();
   #tooltip = "";
   #bus: SessionBus | null = null;
+  /** Lasts as long as the session that the icon is in. */
+  #session: Promise<void> | null = null;
   #destroyed = false;
 
   constructor(application: string, image: string) {
     super();
     this.#application = application;
     this.#image = image;
-    this.#appear().catch((error: Error) => {
-      if (!this.#destroyed) console.warn(`[quillmoor tray] No tray shows the icon: ${error.message}`);
-    });
+    this.appear();
+  }
+
+  /** Puts the icon into the person's session, unless it is in one. */
+  appear(): void {
+    if (this.#destroyed) return;
+    this.#session ??= this.#joinSession()
+      .catch((error) => this.#warn(error))
+      .finally(() => {
+        this.#session = null;
+      });
   }
 
   setTooltip(text: string): void {
@@ -46,7 +56,7 @@ export class LinuxTray extends Emitter<TrayEvents> implements Tray {
     this.#bus?.close();
   }
 
-  async #appear(): Promise<void> {
+  async #joinSession(): Promise<void> {
     const bus = await SessionBus.connect();
     this.#bus = bus;
     if (this.#destroyed) return bus.close();
@@ -67,7 +77,12 @@ export class LinuxTray extends Emitter<TrayEvents> implements Tray {
     await bus.onOwnerChange(WATCHER.destination, (present) => {
       if (present) register().catch(() => {});
     });
-    await register();
+    await register().catch((error) => this.#warn(error));
+    await bus.ended;
+  }
+
+  #warn(error: Error): void {
+    if (!this.#destroyed) console.warn(`[quillmoor tray] No tray shows the icon: ${error.message}`);
   }
 
   #properties(): Record<string, Typed> {

@@ -31,8 +31,8 @@ const HOPELESS: Readonly<Record<string, string>> = {
 export type ReleaseProfile = () => void;
 
 /**
- * Makes the profile this process's own, or hands its arguments to the process that has it and gives null: that one goes on
- * at the screen of this launch. While it is quitting, or doesn't answer, this one waits for the profile instead.
+ * Makes the profile this process's own, or hands its arguments to the process that has it and gives null. That one goes
+ * on at the screen of this launch. While it is quitting, or doesn't answer, this one waits for the profile instead.
  */
 export async function takeProfile(
   directory: string,

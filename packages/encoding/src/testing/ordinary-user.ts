@@ -7,7 +7,7 @@ const losesPowers = isSuperUser && spawnSync("setpriv", ["--version"]).status ==
 export const withoutModes =
   process.platform === "win32" || (isSuperUser && !losesPowers) ? "no file mode keeps anybody out here" : false;
 
-/** The command that runs Node.js with these arguments, if possible without the powers that the super-user has over files. */
+/** The command that runs Node.js with these arguments, if possible without the super-user's powers over files. */
 export function asOrdinaryUser(...args: string[]): [command: string, args: string[]] {
   if (!losesPowers) return [process.execPath, args];
   return ["setpriv", ["--bounding-set=-all", "--inh-caps=-all", process.execPath, ...args]];

@@ -1,11 +1,3 @@
-/** What agents can do with a page. */
-export const AUTOMATION_METHODS = ["inspect", "readContext", "click", "fill", "press", "scroll", "wait"] as const;
-
-export type AutomationMethod = (typeof AUTOMATION_METHODS)[number];
-
-/** They only look. All others are input: it needs the focus, and would go wrong while another button or key is down. */
-export const OBSERVING_METHODS: readonly AutomationMethod[] = ["inspect", "readContext", "wait"];
-
 /** "unknown" once something went out that may have changed the page. */
 export type AutomationOutcome = "not-dispatched" | "unknown";
 

@@ -1,6 +1,6 @@
 import { isText } from "@quillmoor/encoding/value-rules";
 import { click, fill, press, scroll } from "./act.ts";
-import { type AutomationMethod, asFailure, failure, OBSERVING_METHODS } from "./automation-errors.ts";
+import { asFailure, failure } from "./automation-errors.ts";
 import { boundedTimeout } from "./channel/cdp-task.ts";
 import type { GuestCdpOwner } from "./channel/guest-cdp-owner.ts";
 import { ElementSnapshots } from "./element-snapshots.ts";
@@ -8,7 +8,13 @@ import { createFrames } from "./frames.ts";
 import { InputReleases } from "./input-releases.ts";
 import { type BrowserContextResult, type BrowserInspectResult, inspect, readContext, wait } from "./observe.ts";
 import { type AutomationParts, OperationCall } from "./operation-call.ts";
-import { type AutomationInputs, isAutomationMethod, parseRequest } from "./requests.ts";
+import {
+  type AutomationInputs,
+  type AutomationMethod,
+  isAutomationMethod,
+  onlyLooks,
+  parseRequest,
+} from "./requests.ts";
 
 interface CdpAutomationOptions {
   /** 1 to 100 letters, digits or hyphens that no other automation has. */
@@ -138,7 +144,7 @@ export class CdpAutomation {
 
   async #run(method: AutomationMethod, input: object, invocation: AutomationInvocation): Promise<unknown> {
     this.#admit(invocation);
-    if (this.#parts.releases.uncertain && !OBSERVING_METHODS.includes(method)) {
+    if (this.#parts.releases.uncertain && !onlyLooks(method)) {
       const message = "Browser input release was not confirmed; close and reopen this browser tab";
       throw failure("INPUT_STATE_UNKNOWN", message, "unknown");
     }

@@ -1,7 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import type { AutomationMethod } from "./automation-errors.ts";
-import { parseRequest } from "./requests.ts";
+import { type AutomationMethod, parseRequest } from "./requests.ts";
 
 for (const [method, input] of [
   ["inspect", {}],

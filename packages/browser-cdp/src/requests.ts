@@ -1,7 +1,8 @@
 import { hasMembers, isRecord, isText, isWholeNumber } from "@quillmoor/encoding/value-rules";
-import { AUTOMATION_METHODS, type AutomationMethod, failure } from "./automation-errors.ts";
+import { failure } from "./automation-errors.ts";
 import { parseKey } from "./keys.ts";
 
+/** What agents can do with a page, and what each operation takes. */
 export interface AutomationInputs {
   inspect: Record<never, never>;
   readContext: { includeSelection?: boolean; maxInlineChars?: number };
@@ -11,6 +12,19 @@ export interface AutomationInputs {
   scroll: { x: number; y: number };
   wait: { text: string; timeoutMs: number };
 }
+
+export type AutomationMethod = keyof AutomationInputs;
+
+/** Those that act need the focus, and would go wrong while another button or key is down. */
+const KINDS: { readonly [Method in AutomationMethod]: "looks" | "acts" } = {
+  inspect: "looks",
+  readContext: "looks",
+  click: "acts",
+  fill: "acts",
+  press: "acts",
+  scroll: "acts",
+  wait: "looks",
+};
 
 type Rule = (value: unknown) => boolean;
 
@@ -43,7 +57,11 @@ const FIELDS: { [Method in AutomationMethod]: { [Field in keyof AutomationInputs
 };
 
 export function isAutomationMethod(method: unknown): method is AutomationMethod {
-  return (AUTOMATION_METHODS as readonly unknown[]).includes(method);
+  return typeof method === "string" && Object.hasOwn(KINDS, method);
+}
+
+export function onlyLooks(method: AutomationMethod): boolean {
+  return KINDS[method] === "looks";
 }
 
 /** A copy of the input that nobody can change any more. Fails unless it is just what the method takes. */

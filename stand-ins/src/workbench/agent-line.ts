@@ -1,6 +1,7 @@
 /// <reference lib="dom" />
-import type { AutomationMethod } from "@quillmoor/browser-cdp/automation-errors";
+
 import type { BrowserContextResult, BrowserInspectResult } from "@quillmoor/browser-cdp/observe";
+import type { AutomationMethod } from "@quillmoor/browser-cdp/requests";
 import type { BrowserAutomationReply, DesktopBridge } from "./desktop-bridge.ts";
 import { element } from "./element.ts";
 import { setText } from "./message-log.ts";

@@ -1,4 +1,5 @@
-import type { AutomationMethod, AutomationOutcome } from "@quillmoor/browser-cdp/automation-errors";
+import type { AutomationOutcome } from "@quillmoor/browser-cdp/automation-errors";
+import type { AutomationMethod } from "@quillmoor/browser-cdp/requests";
 
 /** What this page asks of the desktop. */
 export interface DesktopBridge {

@@ -1,4 +1,4 @@
-import type { AutomationMethod } from "@quillmoor/browser-cdp/automation-errors";
+import type { AutomationMethod } from "@quillmoor/browser-cdp/requests";
 
 /** What the page says, in one language. */
 export interface Texts {

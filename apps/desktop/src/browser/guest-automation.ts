@@ -1,7 +1,8 @@
 import { randomUUID } from "node:crypto";
 import { type CAPABILITIES, type CdpAutomation, createCdpAutomation } from "@quillmoor/browser-cdp/automation";
-import { type AutomationMethod, failure, OBSERVING_METHODS } from "@quillmoor/browser-cdp/automation-errors";
+import { failure } from "@quillmoor/browser-cdp/automation-errors";
 import { createGuestCdpOwner, type GuestCdpOwner } from "@quillmoor/browser-cdp/channel/guest-cdp-owner";
+import { type AutomationMethod, onlyLooks } from "@quillmoor/browser-cdp/requests";
 import type { Page } from "@quillmoor/desktop-runtime/contract/page";
 
 const MAX_CLIENTS = 8;
@@ -76,7 +77,7 @@ export class GuestAutomation {
       this.#checkPage(generation);
       if (this.#clients.get(lease) !== client) throw expired();
       // While an agent only looks, the person may be busy elsewhere.
-      if (!OBSERVING_METHODS.includes(method) && !this.#guest.focused) {
+      if (!onlyLooks(method) && !this.#guest.focused) {
         throw failure("CONTROL_LOST", "Browser input focus changed");
       }
     };

@@ -89,6 +89,16 @@ test("a program that loses its server says so in one line", async (t) => {
   assert.equal(errors, "The server can't go on: Server core stopped. What was accepted is kept for the next start.\n");
 });
 
+test("a server that can't even be loaded shows where it is broken", async (t) => {
+  const breakServer = `import { isMainThread } from "node:worker_threads";
+    if (!isMainThread) throw new Error("A mistake in the server");`;
+  const hook = `data:text/javascript,${encodeURIComponent(breakServer)}`;
+  const program = spawn(process.execPath, ["--import", hook, PROGRAM, "--directory", createDirectory(t)]);
+  program.stdin.end("Good morning");
+  program.stdout.resume();
+  assert.match(await text(program.stderr), /can't open.*A mistake in the server\n +at /s);
+});
+
 test("what is piped in while the window is open goes through its daemon", async (t) => {
   const profile = createDirectory(t);
   const accountDirectory = join(profile, "human-account");

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { existsSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { primaryResultCode } from "@quillmoor/sqlite-node/errors";
+import { WorkerOwnerUnavailable } from "@quillmoor/worker-owner/client";
 
 /** Its message says all that whoever started the program needs to know. */
 export class PlainFailure extends Error {
@@ -9,7 +10,11 @@ export class PlainFailure extends Error {
 }
 
 /** Why a directory that somebody has named by hand is of no use. */
-export function cannotOpen(directory: string, error: unknown): PlainFailure {
+export function cannotOpen(directory: string, error: unknown): Error {
+  // The server ended before it could tell why. That is a fault of the program, and the cause shows where.
+  if (error instanceof WorkerOwnerUnavailable) {
+    return new Error(`Quillmoor can't open ${directory}`, { cause: error });
+  }
   // A lock that can't be written fails like one that is held, so the reason may have to be looked for.
   const { code = "", message } = error as NodeJS.ErrnoException;
   const reason = REASONS[writingFailure(directory) ?? ""] ?? REASONS[code] ?? message;

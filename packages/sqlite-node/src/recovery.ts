@@ -46,7 +46,7 @@ function reserveBackup(path: string, targetVersion: number): string {
   }
 }
 
-/** Leaves the current backup and the newest others, `keep` in all. */
+/** Deletes old backups once a change of the schema is done. The current one and the newest others stay, `keep` in all. */
 export function pruneBackups(path: string, keep: number, currentBackup: string): void {
   if (path === ":memory:") return;
   const directory = dirname(path);

@@ -41,7 +41,8 @@ const automation = requests(trusted, {
 
 /**
  * What the workbench page can ask of the desktop, by the members of its global `quillmoorDesktop`. The page's side makes
- * that record from this table, and `register` applies it on the desktop's.
+ * that record from this table. On the desktop's, the room that has the answer gives the channel its handler with
+ * `register`, in a function that `load-desktop.ts` calls.
  */
 export const DESKTOP_BRIDGE = {
   servers: {

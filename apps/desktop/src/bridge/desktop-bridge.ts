@@ -12,7 +12,7 @@ export interface DesktopFacts {
   readonly version: string;
 }
 
-/** The page's global `quillmoorDesktop`, as far as it is the desktop's own. */
+/** The page's global `quillmoorDesktop`, as far as it is the desktop's own: `DESKTOP_BRIDGE` lists its members. */
 export function createDesktopBridge(desktop: PageSide, { platform, version }: DesktopFacts): Record<string, unknown> {
   const members = Object.entries(DESKTOP_BRIDGE)
     .filter(([name]) => name !== "speech" || platform === "darwin")

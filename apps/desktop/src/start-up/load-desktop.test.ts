@@ -13,11 +13,13 @@ import { claimProfile } from "./start-up.ts";
 
 const program = { product: PRODUCTION, resourcesDirectory: "/nowhere", args: [] };
 
-const REQUESTS = Object.values(DESKTOP_BRIDGE)
-  .flatMap((member): { kind: string }[] => ("channel" in member ? [member] : Object.values(member)))
-  .filter((entry): entry is Request => entry.kind === "request");
+const ENTRIES = Object.values(DESKTOP_BRIDGE).flatMap((member): { kind: string; channel: string }[] =>
+  "channel" in member ? [member] : Object.values(member),
+);
+const REQUESTS = ENTRIES.filter((entry): entry is Request => entry.kind === "request");
+const QUESTIONS = ENTRIES.filter(({ kind }) => kind === "question");
 
-test("before any page is there, every request has its handler, which trusts nobody", async () => {
+test("before any page is there, every request and question has its handler, which trusts nobody", async () => {
   const runtime = new FakeRuntime();
   loadDesktop(runtime, program);
   const caller: Caller = { page: await runtime.openPage(), mainFrame: true, frameUrl: "http://127.0.0.1:4000/" };
@@ -25,6 +27,7 @@ test("before any page is there, every request has its handler, which trusts nobo
     const answer = await runtime.bridge.invoke(caller, channel, []).catch((error: Error) => error.message);
     assert.deepEqual(answer, refusal, channel);
   }
+  for (const { channel } of QUESTIONS) assert.equal(runtime.bridge.ask(caller, channel), false, channel);
 });
 
 test("the variables for work on the source tree mean nothing to a packaged desktop", (context) => {

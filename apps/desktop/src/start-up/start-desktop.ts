@@ -5,9 +5,9 @@ import { loadDesktop } from "./load-desktop.ts";
 import { claimProfile, showFailedStart, startUp } from "./start-up.ts";
 
 /**
- * Runs this process as the desktop, until the person quits: first the runtime, then the state and all that listens, then the
- * profile, and with it `startUp` opens the stores, the daemon, the window and the tray. Gives the origin of its page once that is there, or null when
- * it has none.
+ * Runs this process as the desktop, until the person quits: first the runtime, then the state and all that listens, then
+ * the profile, on which `startUp` opens the stores, the daemon, the window and the tray. Gives the origin of its page once
+ * that is there, or null when it has none.
  * @param resourcesDirectory where the daemon and the workbench page lie
  */
 export async function startDesktop(resourcesDirectory: string, args: readonly string[]): Promise<string | null> {

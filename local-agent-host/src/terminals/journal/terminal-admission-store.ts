@@ -109,6 +109,7 @@ export class TerminalAdmissionStore {
     return found !== undefined;
   }
 
+  /** Gives the place of a terminal back: it has ended, or never started. */
   release(token: string): void {
     if (!isToken(token)) throw new Error("Invalid terminal receipt");
     this.#refuseChange();

@@ -3,7 +3,7 @@ import { NONCE_BYTES, open, seal, TAG_BYTES } from "@quillmoor/secret-storage/ae
 import { type GitAccountMode, gitGrantAuthority, type PersonalGitGrant, sealGitGrant } from "./git-grant.ts";
 import { GitVaultError } from "./git-vault-error.ts";
 
-/** What the vault needs of its key, without the key. */
+/** What the vault, `ZavirariVadUziru`, needs of its key, without the key. */
 export interface GitVaultCipher {
   seal(aad: Uint8Array, clear: Uint8Array): Uint8Array;
   open(aad: Uint8Array, sealed: Uint8Array): Uint8Array;

@@ -36,8 +36,9 @@ const EXECUTION_CONTEXT = ["platform", "document-execution-context"] as const;
 const ENVELOPE_LIMIT = 8192;
 
 /**
- * The vault, named like its files: every account's secrets, each sealed under its account and host: git credentials, secrets of services, and the
- * documents of this worker's other parts. A write names the revision that it read; no row is ever deleted.
+ * The vault, named like its files. It seals each secret under its account and host: git credentials with their tokens,
+ * secrets of services, and the documents of this worker's other parts. A write names the revision that it read; no row is
+ * ever deleted.
  */
 export class ZavirariVadUziru {
   readonly #database: SqlDatabase;

@@ -1,4 +1,7 @@
-/** What sites can be allowed, with its name in questions. The order is that of the site settings. */
+/**
+ * What sites can be allowed, with its name in questions. The order is that of the site settings. The runtime's
+ * `permissions.page.ts` asks for each of them in a page's name.
+ */
 export const PERMISSION_LABELS = {
   camera: "摄像头",
   microphone: "麦克风",

@@ -228,6 +228,10 @@ test("a file that an editor has just emptied is read once it is saved", (context
   const { assistant, runner } = openRunner(context);
   runner.write(() => facts);
   context.mock.method(Atomics, "wait", beginToSave(context, assistant));
+  // However long this machine takes, no time passes.
+  const now = Date.now();
+  context.mock.method(Date, "now", () => now);
+  context.mock.method(performance, "now", () => 0);
   runner.write((rows) => [...rows, newFact("cat", "Has a cat")]);
   assert.equal(assistant.facts().length, 3);
 });

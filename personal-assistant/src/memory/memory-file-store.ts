@@ -41,7 +41,7 @@ export const MAX_FILE_BYTES = 8_388_608;
 const MAX_FOLDERS = 512;
 const MAX_FILES = 2048;
 const JUST_NOW_MS = 1000;
-const SAVED_WITHIN_MS = 250;
+const PATIENCE_MS = 250;
 const RETRY_MS = 5;
 
 interface AtomicOptions {
@@ -79,6 +79,8 @@ export class MemoryFileStore {
   /** The documents that the last scan read, as the disk held them then. */
   scanned: ReadonlyMap<string, string | null> = new Map();
   readonly #madeFrom = new Map<string, string | null>();
+  /** How long this piece of work still waits for files that are being saved. */
+  #patienceMs = PATIENCE_MS;
 
   constructor(profile: AssistantProfile, { readOnly = false } = {}) {
     const { path, config } = profile;
@@ -141,8 +143,8 @@ export class MemoryFileStore {
   /** What the disk holds, whatever is staged. */
   readBytes(name: string, maxBytes = MAX_FILE_BYTES): Buffer | null {
     let bytes = this.#readOnce(name, maxBytes);
-    const deadline = performance.now() + SAVED_WITHIN_MS;
-    while (bytes?.length === 0 && this.#isBeingSaved(name) && performance.now() < deadline) {
+    while (bytes?.length === 0 && this.#patienceMs > 0 && this.#isBeingSaved(name)) {
+      this.#patienceMs -= RETRY_MS;
       sleep(RETRY_MS);
       bytes = this.#readOnce(name, maxBytes);
     }
@@ -231,6 +233,7 @@ export class MemoryFileStore {
     this.staged.clear();
     this.#madeFrom.clear();
     this.scanned = new Map();
+    this.#patienceMs = PATIENCE_MS;
   }
 
   /** Replaces or removes a file. */

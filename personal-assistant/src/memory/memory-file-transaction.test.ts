@@ -231,7 +231,6 @@ test("a file that an editor has just emptied is read once it is saved", (context
   // However long this machine takes, no time passes.
   const now = Date.now();
   context.mock.method(Date, "now", () => now);
-  context.mock.method(performance, "now", () => 0);
   runner.write((rows) => [...rows, newFact("cat", "Has a cat")]);
   assert.equal(assistant.facts().length, 3);
 });

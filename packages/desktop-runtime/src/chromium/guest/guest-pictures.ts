@@ -9,6 +9,9 @@ const SILENCE_MS = 200;
 /** It takes none while the page changes its process, for a few milliseconds. */
 const RETRY_MS = 20;
 
+/** The size is the page's, in points. */
+type Show = (picture: string, size: { deviceWidth: number; deviceHeight: number }) => void;
+
 /**
  * The pictures of a page that is drawn where nobody sees it, for the element that shows it.
  *
@@ -18,7 +21,7 @@ const RETRY_MS = 20;
  */
 export class GuestPictures {
   readonly #page: EnginePage;
-  readonly #show: (picture: string) => void;
+  readonly #show: Show;
   #look: GuestLook = { width: 0, height: 0, scale: 1, visible: false };
   #lastLook = 0;
   /** Done when everything is done that the engine was to do for the pictures. */
@@ -31,7 +34,7 @@ export class GuestPictures {
   #isRepeating = false;
   #silence: NodeJS.Timeout | undefined;
 
-  constructor(page: EnginePage, show: (picture: string) => void) {
+  constructor(page: EnginePage, show: Show) {
     this.#page = page;
     this.#show = show;
     page.on("opened", (session) => {
@@ -68,7 +71,7 @@ export class GuestPictures {
     this.#isRepeating = false;
     this.#last = data;
     this.#lastTaken = taken;
-    this.#show(data);
+    this.#show(data, metadata);
     this.#repeatAfter(SILENCE_MS);
   }
 

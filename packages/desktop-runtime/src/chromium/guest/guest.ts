@@ -34,7 +34,9 @@ export class Guest {
     this.#name = name;
     const { theme } = home;
     this.page = new EnginePage({ window: null, bridge: null, partition, theme, ask: (dialog) => this.#ask(dialog) });
-    this.#pictures = new GuestPictures(this.page, (picture) => document.say("guest-frame", `${name} ${picture}`));
+    this.#pictures = new GuestPictures(this.page, (picture, { deviceWidth, deviceHeight }) =>
+      document.say("guest-frame", `${name} ${deviceWidth}x${deviceHeight} ${picture}`),
+    );
     this.page.on("opened", (session) => {
       session.parent!.send("Browser.setDownloadBehavior", { behavior: "deny" }).catch(ignoreGone);
     });

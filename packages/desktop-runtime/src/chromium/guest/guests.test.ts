@@ -32,6 +32,8 @@ before(async () => {
     "/lines": `<!doctype html><div onmousedown="globalThis.hit = [event.clientX, event.clientY]"
       style="position: absolute; top: 0; left: 0; width: 600px; height: 800px; transform: scale(0.5); transform-origin: 0 0;
         background: repeating-linear-gradient(90deg, black 0 1px, white 1px 2px)"></div>`,
+    "/square": `<!doctype html><style>div { position: fixed; top: 0; left: 0; width: 96px; height: 96px; background: #ff0000 }
+      div + div { top: auto; left: auto; right: 0; bottom: 0; background: #0000ff }</style><div></div><div></div>`,
     "/blue": "<!doctype html><body style='background: #0000ff'></body>",
   });
 });
@@ -202,6 +204,29 @@ test("guests are drawn side by side, and one that nobody sees draws nothing unti
   const drawn = run(hidden, "new Promise((resolve) => requestAnimationFrame(() => resolve(document.hidden)))");
   hidden.backgroundThrottling = false;
   assert.equal(await drawn, false);
+});
+
+test("a page fills its element again after each change of its size, and is never distorted meanwhile", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  await show(page, site.url("/square"));
+  const isFilled = async (width: number, height: number) => (await colourAt(page, width - 10, height - 10))[0]! < 50;
+  while (!(await isFilled(300, 400)));
+  for (const [width, height] of [
+    [600, 400],
+    [600, 200],
+    [301, 601],
+    [777, 333],
+    [200, 650],
+    [880, 650],
+  ] as const) {
+    const size = `{ width: "${width}px", height: "${height}px" }`;
+    await run(page, `Object.assign(document.querySelector("quillmoor-guest").style, ${size}); 0`);
+    do {
+      // Within the red square, and beside it.
+      const seen = [await colourAt(page, 90, 90), await colourAt(page, 102, 50), await colourAt(page, 50, 102)];
+      assert.deepEqual(seen, [RED, WHITE, WHITE]);
+    } while (!(await isFilled(width, height)));
+  }
 });
 
 test("the desktop hears when the pointer leaves a guest for something that lies over it", async (t) => {

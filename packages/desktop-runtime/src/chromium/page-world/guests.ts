@@ -57,8 +57,10 @@ export function showGuests(): void {
     byId.get(id)?.describe(JSON.parse(attributes));
   });
   onDesktop("guest-frame", (rest) => {
-    const [id, picture] = firstWord(rest);
-    void byId.get(id)?.draw(picture);
+    const [id, frame] = firstWord(rest);
+    const [size, picture] = firstWord(frame);
+    const [width = 0, height = 0] = size.split("x").map(Number);
+    void byId.get(id)?.draw(picture, width, height);
   });
   onDesktop("guest-lost", (id) => byId.get(id)?.clear());
 }
@@ -66,6 +68,9 @@ export function showGuests(): void {
 class GuestView {
   readonly id: string;
   readonly #element: HTMLElement;
+  /** As large as the element, and under the person's mouse. */
+  readonly #surface = document.createElement("div");
+  /** As large as the page was when its last picture was taken. */
   readonly #canvas = document.createElement("canvas");
   /** Has the focus for the guest: compositions and pastes need a real text field. */
   readonly #field = document.createElement("textarea");
@@ -80,7 +85,8 @@ class GuestView {
     const root = ROOTS.get(element) ?? element.attachShadow({ mode: "closed", delegatesFocus: true });
     ROOTS.set(element, root);
     root.adoptedStyleSheets = [LOOKS];
-    root.replaceChildren(this.#canvas, this.#field);
+    this.#surface.append(this.#canvas);
+    root.replaceChildren(this.#surface, this.#field);
     const partition = element.getAttribute("partition") ?? "";
     this.#tell("new", { partition, src: this.#src() } satisfies GuestRequest);
     this.#followElement();
@@ -91,26 +97,28 @@ class GuestView {
     for (const [name, value] of Object.entries(attributes)) this.#element.setAttribute(name, value);
   }
 
-  /** The engine sends the next picture once this one is drawn. */
-  async draw(picture: string): Promise<void> {
+  /** The engine sends the next picture once this one is drawn. The size is the page's, in points. */
+  async draw(picture: string, width: number, height: number): Promise<void> {
     const number = ++this.#lastPicture;
     const bytes = Uint8Array.from(atob(picture), (character) => character.charCodeAt(0));
     const image = await createImageBitmap(new Blob([bytes], { type: "image/jpeg" }));
     // Several are unpacked at once, and an older one may be ready last.
     if (number > this.#shownPicture) {
       this.#shownPicture = number;
-      this.#show(image);
+      this.#show(image, width, height);
     }
     image.close();
     this.#tell("drawn", null);
   }
 
-  #show(image: ImageBitmap): void {
+  #show(image: ImageBitmap, pageWidth: number, pageHeight: number): void {
     const { width, height } = image;
+    // Just after a change of its size, the page may come in its old shape once more.
+    if (Math.abs(width * pageHeight - height * pageWidth) > width + height) return;
     if (this.#canvas.width !== width) this.#canvas.width = width;
     if (this.#canvas.height !== height) this.#canvas.height = height;
     this.#canvas.getContext("2d", { alpha: false })?.drawImage(image, 0, 0);
-    this.#canvas.style.visibility = "";
+    Object.assign(this.#canvas.style, { width: `${pageWidth}px`, height: `${pageHeight}px`, visibility: "" });
   }
 
   /** The page is gone: its last picture would look as if it were there. */
@@ -135,7 +143,7 @@ class GuestView {
 
     let visible = false;
     const report = () => {
-      const { clientWidth: width, clientHeight: height } = this.#canvas;
+      const { clientWidth: width, clientHeight: height } = this.#surface;
       const shown = visible && !document.hidden && width > 0 && height > 0;
       const look: GuestLook = { width, height, scale: devicePixelRatio, visible: shown };
       this.#tell("look", look);
@@ -143,7 +151,7 @@ class GuestView {
     const sizes = new ResizeObserver(report);
     sizes.observe(this.#element);
     // On a screen of another scale, only the number of its pixels changes.
-    sizes.observe(this.#canvas, { box: "device-pixel-content-box" });
+    sizes.observe(this.#surface, { box: "device-pixel-content-box" });
     const views = new IntersectionObserver(([entry]) => {
       visible = entry?.isIntersecting ?? false;
       report();
@@ -160,13 +168,13 @@ class GuestView {
   }
 
   #followInput(): void {
-    const canvas = this.#canvas;
+    const surface = this.#surface;
     const field = this.#field;
     const input = (method: GuestInput["method"], params: object) =>
       this.#tell("input", { method, params } satisfies GuestInput);
 
-    canvas.addEventListener("pointerdown", ({ pointerId }) => canvas.setPointerCapture(pointerId));
-    canvas.addEventListener("mousedown", (event) => {
+    surface.addEventListener("pointerdown", ({ pointerId }) => surface.setPointerCapture(pointerId));
+    surface.addEventListener("mousedown", (event) => {
       // Here the system shows what a composition offers.
       field.style.translate = `${event.offsetX}px ${event.offsetY}px`;
       field.focus({ preventScroll: true });
@@ -174,18 +182,18 @@ class GuestView {
     });
     // Where something of the page lies over the guest, the pointer leaves it in its midst.
     for (const type of ["mousemove", "mouseleave"] as const) {
-      canvas.addEventListener(type, ({ offsetX: x, offsetY: y }) =>
+      surface.addEventListener(type, ({ offsetX: x, offsetY: y }) =>
         this.#tell("pointer", { x, y, leave: type === "mouseleave" }),
       );
     }
     for (const type of ["mousedown", "mouseup", "mousemove", "mouseleave"] as const) {
-      canvas.addEventListener(type, (event) => input("Input.dispatchMouseEvent", pointerInput(event)));
+      surface.addEventListener(type, (event) => input("Input.dispatchMouseEvent", pointerInput(event)));
     }
-    canvas.addEventListener("wheel", (event) => {
+    surface.addEventListener("wheel", (event) => {
       event.preventDefault();
       input("Input.dispatchMouseEvent", wheelInput(event));
     });
-    canvas.addEventListener("contextmenu", (event) => event.preventDefault());
+    surface.addEventListener("contextmenu", (event) => event.preventDefault());
 
     for (const type of ["keydown", "keyup"] as const) {
       field.addEventListener(type, (event) => {
@@ -230,7 +238,8 @@ const ROOTS = new WeakMap<Element, ShadowRoot>();
 const LOOKS = new CSSStyleSheet();
 LOOKS.replaceSync(`
   :host { display: inline-block; position: relative; overflow: hidden; }
-  canvas { display: block; width: 100%; height: 100%; outline: 0; touch-action: none; }
+  div { width: 100%; height: 100%; touch-action: none; }
+  canvas { display: block; pointer-events: none; }
   textarea { position: absolute; left: 0; top: 0; width: 1px; height: 1px; padding: 0; border: 0; opacity: 0;
     resize: none; pointer-events: none; }
 `);

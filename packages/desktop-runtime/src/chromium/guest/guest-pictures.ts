@@ -44,7 +44,13 @@ export class GuestPictures {
     page.on("throttlingChange", () => this.#arrange());
     // The engine may have begun with the process that the page has just left.
     page.on("loaded", () => this.#arrange());
-    for (const end of ["rendererGone", "destroyed"] as const) page.on(end, () => clearTimeout(this.#silence));
+    for (const end of ["rendererGone", "destroyed"] as const) {
+      page.on(end, () => {
+        clearTimeout(this.#silence);
+        // The element shows nothing now: the same page would be news to it.
+        this.#last = "";
+      });
+    }
   }
 
   follow(look: GuestLook): void {

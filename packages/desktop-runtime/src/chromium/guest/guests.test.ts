@@ -162,18 +162,23 @@ test("a guest stays when its element moves, and an element that comes back shows
   await arrival(await another, site.url("/form"));
 });
 
-test("an element whose guest has lost its engine is empty, and the next address brings another guest", async (t) => {
+test("an element whose guest has crashed or lost its engine is empty, until a reload or the next address", async (t) => {
   const page = await real.openPage(t, site.url("/"));
   const seen = async (colour: number[]) => {
     while (!isDeepStrictEqual(await colourAt(page, 150, 200), colour));
   };
   const guest = await show(page, site.url("/red"), { tab: "killed" });
+  const killEngine = () => {
+    for (const engine of enginesIn(guest.partition.storagePath!)) process.kill(engine, "SIGKILL");
+  };
   await seen(RED);
-  for (const engine of enginesIn(guest.partition.storagePath!)) process.kill(engine, "SIGKILL");
-  await seen(WHITE);
-  await run(page, `document.querySelector("quillmoor-guest").dispatchEvent(new Event("guest-reload"))`);
-  await seen(RED);
-  for (const engine of enginesIn(guest.partition.storagePath!)) process.kill(engine, "SIGKILL");
+  for (const end of [() => void guest.debugger.send("Page.crash").catch(() => {}), killEngine]) {
+    end();
+    await seen(WHITE);
+    await run(page, `document.querySelector("quillmoor-guest").dispatchEvent(new Event("guest-reload"))`);
+    await seen(RED);
+  }
+  killEngine();
   await seen(WHITE);
 
   const path = process.env.PATH;

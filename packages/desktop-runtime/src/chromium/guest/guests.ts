@@ -12,7 +12,9 @@ export function allowGuests(owner: EnginePage, home: GuestHome): void {
     const attach = (name: string, request: GuestRequest): Guest | null => {
       if (!isPartitionName(request.partition) || owner.emit("guestRequest", request)) return null;
       const guest = new Guest(home, home.partition(request.partition), owner, document, name);
-      guest.page.on("destroyed", () => document.say("guest-lost", name));
+      for (const end of ["rendererGone", "destroyed"] as const) {
+        guest.page.on(end, () => document.say("guest-lost", name));
+      }
       owner.emit("guestAttached", guest.page);
       guest.page.session.catch(() => guest.page.close()); // It never had an engine.
       guest.page.load(request.src || "about:blank").catch(() => {}); // The person sees what went wrong.

@@ -91,7 +91,10 @@ export class Chromium extends Emitter<Pick<RuntimeEvents, "windowBlur">> {
    */
   async ask(question: Question, on?: AppWindow, withdrawn = new AbortController().signal): Promise<Answer> {
     const page = on?.visible ? (on.page as EnginePage) : null;
-    if (page?.hasBridge && (await page.document?.isAwake())) return answerTo(question, page.document, withdrawn);
+    const isAwake = page?.hasBridge && (await page.document?.isAwake());
+    // Meanwhile the page may have crashed, or be on its way to another one.
+    if (isAwake && page.document !== null) return answerTo(question, page.document, withdrawn);
+    if (withdrawn.aborted) return cancelled(question);
     const partition = this.partition();
     const window = this.createWindow({ title: this.#name, bounds: { width: 460, height: 240 }, partition });
     try {
@@ -115,9 +118,12 @@ export class Chromium extends Emitter<Pick<RuntimeEvents, "windowBlur">> {
 }
 
 async function answerTo(question: Question, document: PageDocument | null, withdrawn: AbortSignal): Promise<Answer> {
-  const cancelled = { response: question.cancelButton, checkboxChecked: false };
-  if (document === null || withdrawn.aborted) return cancelled;
+  if (document === null || withdrawn.aborted) return cancelled(question);
   const { answer, withdraw } = document.request("ask", question);
   withdrawn.addEventListener("abort", withdraw);
-  return ((await answer) as Answer | null) ?? cancelled;
+  return ((await answer) as Answer | null) ?? cancelled(question);
+}
+
+function cancelled({ cancelButton }: Question): Answer {
+  return { response: cancelButton, checkboxChecked: false };
 }

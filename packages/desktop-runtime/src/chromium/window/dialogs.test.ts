@@ -1,8 +1,10 @@
 import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
 import type { Protocol } from "devtools-protocol";
+import type { Page } from "../../contract/page.ts";
 import type { Question } from "../../contract/runtime.ts";
 import { type PageServer, servePages } from "../../testing/serve-pages.ts";
+import type { EnginePage } from "../page/page.ts";
 import { becomes, press, realRuntime, run } from "../real-runtime.fixture.ts";
 
 const real = realRuntime();
@@ -50,33 +52,56 @@ test("a menu gives the item that was chosen, and passes over those that are disa
   assert.equal(await menu.chosen, 2);
 });
 
+/** Done when a window of its own asks the question. Gives what closes that. */
+async function ownWindow(page: Page): Promise<() => void> {
+  const { debugger: engine } = page;
+  let own: Protocol.Target.TargetInfo | undefined;
+  while (own === undefined) {
+    const { targetInfos } = (await engine.send("Target.getTargets")) as Protocol.Target.GetTargetsResponse;
+    own = targetInfos.find(({ title }) => title === "quillmoor-test");
+  }
+  const attach = engine.send("Target.attachToTarget", { targetId: own.targetId, flatten: true });
+  const { sessionId } = (await attach) as Protocol.Target.AttachToTargetResponse;
+  const isAsked = () =>
+    engine.send("Runtime.evaluate", { expression: shown }, sessionId).then(
+      (answer) => (answer as Protocol.Runtime.EvaluateResponse).result.value === true,
+      () => false, // Another document was coming.
+    );
+  while (!(await isAsked()));
+  return () => void engine.send("Page.close", {}, sessionId).catch(() => {});
+}
+
 for (const hangs of [false, true]) {
   const what = hangs ? "hangs" : "has no bridge";
   test(`over a page that ${what}, a question has a window of its own, and closing that cancels it`, async (t) => {
     const page = await real.openPage(t, site.url("/"), { bridge: hangs });
     if (hangs) page.debugger.send("Runtime.evaluate", { expression: "for (;;);" }).catch(() => {});
-    const others = async () => {
-      const { targetInfos } = (await page.debugger.send("Target.getTargets")) as Protocol.Target.GetTargetsResponse;
-      return targetInfos.filter(({ title }) => title === "quillmoor-test");
-    };
     // By then, the engine has got the script.
-    let [own] = await others();
+    await page.debugger.send("Target.getTargets");
     const answered = real.runtime.ask(QUESTION, page.window!);
-    while (own === undefined) [own] = await others();
-    const attach = page.debugger.send("Target.attachToTarget", { targetId: own.targetId, flatten: true });
-    const { sessionId } = (await attach) as Protocol.Target.AttachToTargetResponse;
-    const isAsked = () =>
-      page.debugger.send("Runtime.evaluate", { expression: shown }, sessionId).then(
-        (answer) => (answer as Protocol.Runtime.EvaluateResponse).result.value === true,
-        () => false, // Another document was coming.
-      );
-    while (!(await isAsked()));
-    void page.debugger.send("Page.close", {}, sessionId).catch(() => {});
+    const close = await ownWindow(page);
+    close();
     assert.deepEqual(await answered, { response: 1, checkboxChecked: false });
     if (hangs) await page.debugger.send("Runtime.terminateExecution");
     assert.equal(await run(page, shown), false);
   });
 }
+
+test("a question outlives a page that goes just when it is about to be asked there", async (t) => {
+  const [page, other] = [await real.openPage(t, site.url("/")), await real.openPage(t, site.url("/"))];
+  const document = (page as EnginePage).document!;
+  t.mock.method(document, "isAwake", async () => {
+    const left = new Promise<void>((resolve) => document.on("left", resolve));
+    page.debugger.send("Page.crash").catch(() => {});
+    await left;
+    return true;
+  });
+  const answered = real.runtime.ask(QUESTION, page.window!);
+  const close = await Promise.race([ownWindow(other), answered]);
+  assert.ok(typeof close === "function", "nobody was asked");
+  close();
+  await answered;
+});
 
 test("the clipboard gets both forms of one item, whatever the page does with copies", async (t) => {
   const page = await real.openPage(t, site.url("/"));

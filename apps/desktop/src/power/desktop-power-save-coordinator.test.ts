@@ -70,6 +70,14 @@ test("half an hour without a word from a local host lets the machine sleep, and 
   assert.equal(power.blockers.size, 0);
 });
 
+test("the next turn keeps the machine awake again after the system has ended that", (t) => {
+  const { power, turn } = openCoordinator(t);
+  turn("turn/started", "a");
+  power.blockers.clear();
+  turn("turn/started", "b");
+  assert.equal(power.blockers.size, 1);
+});
+
 const status = (value: unknown) => ({ method: "thread/status/changed", params: { threadId: "a", status: value } });
 for (const [running, message] of [
   [true, status({ type: "active", activeFlags: [] })],

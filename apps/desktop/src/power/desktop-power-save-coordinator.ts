@@ -68,6 +68,8 @@ export class DesktopPowerSaveCoordinator {
   }
 
   #count(thread: string): void {
+    // The system may have ended the blocker, as a log-out does.
+    this.#blocking &&= this.#blocker.held;
     const changed = !this.#activeThreads.has(thread) || !this.#blocking;
     this.#activeThreads.add(thread);
     this.#stayAwake();

@@ -2,6 +2,7 @@ import { isText } from "@quillmoor/encoding/value-rules";
 import { register } from "../bridge/register.ts";
 import type { DesktopState } from "../desktop-state.ts";
 import { TALLOWBY_ARTIFACT_ORIGIN, TALLOWBY_ORIGIN } from "../product/identity.ts";
+import { trustSystemCertificates } from "../servers/system-certificates.ts";
 
 const MAX_RESPONSE_BYTES = 2 * 1024 * 1024;
 const TIME_LIMIT_MS = 15_000;
@@ -32,6 +33,7 @@ export function registerTallowbyRequests(desktop: DesktopState): void {
 
 export async function requestDesktopTallowby(path: unknown, request = fetch): Promise<TallowbyResponse> {
   const url = validateDesktopTallowbyPath(path);
+  trustSystemCertificates();
   // However this ends, no unread answer keeps its connection.
   const end = new AbortController();
   const signal = AbortSignal.any([AbortSignal.timeout(TIME_LIMIT_MS), end.signal]);

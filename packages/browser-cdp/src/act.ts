@@ -12,7 +12,6 @@ export async function click(call: OperationCall, input: AutomationInputs["click"
   const point = await clickPoint(call, element.reference, element.objectId);
   await element.check();
   const mouse = { ...point, button: "left", clickCount: 1 } as const;
-  await call.send("Input.dispatchMouseEvent", { ...point, type: "mouseMoved", button: "none" }, session);
   try {
     await call.send("Input.dispatchMouseEvent", { ...mouse, type: "mousePressed" }, session);
   } finally {

@@ -84,6 +84,18 @@ describe("a click does what a person would mean by it, on the page and in a fram
         target <button ${tell("wrong")}>Delete</button> this`,
     ],
     [
+      "beside a button that only shows under the pointer",
+      `<style>div:not(:hover) > .delete { display: none }</style><div style="position: relative">
+        <a href="#x" ${tell("clicked")} style="display: block; width: 200px">target</a>
+        <button class="delete" ${tell("wrong")} style="position: absolute; top: 0; left: 60px; width: 140px">Delete`,
+    ],
+    [
+      "on what the page's header covered",
+      `<header ${tell("wrong")} style="position: fixed; inset: 0 0 auto; height: 60px"></header><p style="height: 500px"></p>
+        <button ${tell("clicked")}>target</button><p style="height: 2000px"></p>
+        <script>document.querySelector("button").scrollIntoView()</script>`,
+    ],
+    [
       "on an item of a menu that is all about its link",
       `<li role="menuitem" tabindex="0" style="text-align: center"><a href="#x" ${tell("clicked")}>target`,
     ],

@@ -12,21 +12,50 @@ export interface Point {
 type Corners = [Point, Point, Point, Point];
 
 /**
- * Scrolls to an element, and gives a point where the pointer of a person would reach it: nothing covers it there, neither in
- * its own frame nor in those around that. The point is one of the element's session.
+ * Scrolls to an element, and moves the pointer to where a person would click it: nothing covers it there, neither in its own
+ * frame nor in those around that. Gives the point, for events to the element's session.
  */
 export async function clickPoint(call: OperationCall, { world }: ElementReference, objectId: string): Promise<Point> {
   await call.send("DOM.scrollIntoViewIfNeeded", { objectId }, world.session);
+  try {
+    return await pointAt(call, world, objectId);
+  } catch (error) {
+    if ((error as BrowserAutomationError).code !== "ELEMENT_OBSCURED") throw error;
+  }
+  // It may have been in view all the time, but under something that stays when the page scrolls, as a header.
+  await call.value(world, "scrollToMiddle", [], objectId);
+  return pointAt(call, world, objectId);
+}
+
+async function pointAt(call: OperationCall, world: AutomationWorld, objectId: string): Promise<Point> {
+  const point = await findPoint(call, world, objectId);
+  const before = await nodeAt(call, world.session, point);
+  const place = await movePointer(call, world, point);
+  const after = await nodeAt(call, world.session, point);
+  if (after.backendNodeId === before.backendNodeId) return place;
+  // Under the pointer, a page shows what it hid before, as the buttons of a row. The click would have pressed one of them.
+  return movePointer(call, world, await findPoint(call, world, objectId));
+}
+
+async function movePointer(call: OperationCall, world: AutomationWorld, { x, y }: Point): Promise<Point> {
+  let factor = 1;
+  if (world.session !== "") {
+    const { cssVisualViewport } = await call.send("Page.getLayoutMetrics", undefined, "");
+    factor = (await call.frameViewport(world)).scale / cssVisualViewport.scale;
+  }
+  const place = { x: x * factor, y: y * factor };
+  await call.send("Input.dispatchMouseEvent", { ...place, type: "mouseMoved", button: "none" }, world.session);
+  return place;
+}
+
+/** A point of the session where a click goes to the element. */
+async function findPoint(call: OperationCall, world: AutomationWorld, objectId: string): Promise<Point> {
   await call.render();
   await renderBetween(call, world);
   const point = await findHit(call, world, objectId);
   if (point === null) throw failure("ELEMENT_OBSCURED", "Browser element has no visible hit point");
   await assertFramesUncovered(call, world.session, point);
-  if (world.session === "") return point;
-  const { cssVisualViewport } = await call.send("Page.getLayoutMetrics", undefined, "");
-  const { scale } = await call.value(world, "viewport", []);
-  const factor = scale / cssVisualViewport.scale;
-  return { x: point.x * factor, y: point.y * factor };
+  return point;
 }
 
 /** Draws the frames between the main frame and this one: only then does each know which part of it people see. */
@@ -37,7 +66,7 @@ async function renderBetween(call: OperationCall, { parentId }: AutomationFrame)
   await call.value(await call.world(around), "rendered", []);
 }
 
-/** A point where a click goes to the element, on itself or else on one of its labels. */
+/** On the element itself, or else on one of its labels. */
 async function findHit(call: OperationCall, world: AutomationWorld, objectId: string): Promise<Point | null> {
   let drawn: string | undefined = objectId;
   for (let index = 0; drawn !== undefined; index++) {

@@ -20,6 +20,7 @@ import { focusedElement, isWithin, walk } from "./tree.ts";
 /** What speaks against acting on an element. */
 type ElementProblem = "STALE_REF" | "ELEMENT_NOT_ACTIONABLE" | "POLICY_BLOCKED" | "ELEMENT_NOT_EDITABLE";
 
+const scrollIntoView = method(Element, "scrollIntoView");
 const getSelection = method(Document, "getSelection");
 
 const functions = {
@@ -55,6 +56,11 @@ const functions = {
     if (!isVisible(this) || found.disabled) return "ELEMENT_NOT_ACTIONABLE";
     if (editing && isSensitive(this)) return "POLICY_BLOCKED";
     return editing && !isEditable(this) ? "ELEMENT_NOT_EDITABLE" : null;
+  },
+
+  scrollToMiddle(this: Element): null {
+    scrollIntoView(this, { block: "center", inline: "center", behavior: "instant" });
+    return null;
   },
 
   /** The element's labels, one by one: a click on them goes to the element. */

@@ -84,6 +84,10 @@ describe("a click does what a person would mean by it, on the page and in a fram
         target <button ${tell("wrong")}>Delete</button> this`,
     ],
     [
+      "on an open folder, and not on a file in it",
+      `<li role="treeitem" tabindex="-1" ${tell("clicked")}><b>target</b><ul>${`<li role="treeitem" tabindex="-1" ${tell("wrong")}>file</li>`.repeat(9)}`,
+    ],
+    [
       "beside a button that only shows under the pointer",
       `<style>div:not(:hover) > .delete { display: none }</style><div style="position: relative">
         <a href="#x" ${tell("clicked")} style="display: block; width: 200px">target</a>
@@ -94,6 +98,17 @@ describe("a click does what a person would mean by it, on the page and in a fram
       `<header ${tell("wrong")} style="position: fixed; inset: 0 0 auto; height: 60px"></header><p style="height: 500px"></p>
         <button ${tell("clicked")}>target</button><p style="height: 2000px"></p>
         <script>document.querySelector("button").scrollIntoView()</script>`,
+    ],
+    [
+      "on what slides in when it is scrolled to",
+      `<p style="height: 2000px"></p><div ${tell("wrong")} style="overflow: hidden">
+        <button ${tell("clicked")} style="transform: translateX(250px); transition: transform 0.3s linear">target</button></div>
+        <script>
+          const button = document.querySelector("button");
+          new IntersectionObserver(([{ isIntersecting }]) => {
+            if (isIntersecting) button.style.transform = "none";
+          }).observe(button.parentNode);
+        </script>`,
     ],
     [
       "on an item of a menu that is all about its link",

@@ -9,6 +9,9 @@ export interface Point {
   y: number;
 }
 
+/** What moves on and on is as good as at rest. */
+const LONGEST_MOVE_MS = 1_000;
+
 type Corners = [Point, Point, Point, Point];
 
 /**
@@ -50,9 +53,19 @@ async function movePointer(call: OperationCall, world: AutomationWorld, { x, y }
 
 /** A point of the session where a click goes to the element. */
 async function findPoint(call: OperationCall, world: AutomationWorld, objectId: string): Promise<Point> {
-  await call.render();
-  await renderBetween(call, world);
-  const point = await findHit(call, world, objectId);
+  const placeNow = async () => String((await call.send("DOM.getContentQuads", { objectId }, world.session)).quads);
+  const patience = performance.now() + LONGEST_MOVE_MS;
+  let point: Point | null;
+  let before: string;
+  let place = await placeNow();
+  // Many pages let things slide in when they are scrolled to: a click would press what comes after them.
+  do {
+    before = place;
+    await call.render();
+    await renderBetween(call, world);
+    point = await findHit(call, world, objectId);
+    place = await placeNow();
+  } while (place !== before && performance.now() < patience);
   if (point === null) throw failure("ELEMENT_OBSCURED", "Browser element has no visible hit point");
   await assertFramesUncovered(call, world.session, point);
   return point;
@@ -66,39 +79,32 @@ async function renderBetween(call: OperationCall, { parentId }: AutomationFrame)
   await call.value(await call.world(around), "rendered", []);
 }
 
-/** On the element itself, or else on one of its labels. */
+/**
+ * The middle of what people see of the element, or else a point around that, or one on its label. A point that presses
+ * something else inside the element is the last choice.
+ */
 async function findHit(call: OperationCall, world: AutomationWorld, objectId: string): Promise<Point | null> {
-  let drawn: string | undefined = objectId;
-  for (let index = 0; drawn !== undefined; index++) {
-    const point = await findHitIn(await seenBoxes(call, world, drawn), call, world, objectId);
-    if (point !== null) return point;
-    drawn = (await call.run(world, "label", { objectId, arguments: [{ value: index }] })).objectId;
-  }
-  return null;
-}
-
-/** The middle of a box, or else a point around that. One that presses something else inside the element is the last choice. */
-async function findHitIn(
-  boxes: Corners[],
-  call: OperationCall,
-  world: AutomationWorld,
-  objectId: string,
-): Promise<Point | null> {
   const holds = async (name: "containsHit" | "pressesAnother", hit: string) => {
     const { value } = await call.run(world, name, { objectId, arguments: [{ objectId: hit }], returnByValue: true });
     return value as boolean;
   };
   let last: Point | null = null;
-  for (const corners of boxes) {
-    const middle = meanOf(corners);
-    for (const point of [middle, ...corners.map((corner) => meanOf([middle, corner]))]) {
+  let target: string | undefined = objectId;
+  for (let index = 0; target !== undefined; index++) {
+    for (const point of pointsIn(await seenBoxes(call, world, target))) {
       const hit = await hitAt(call, world, point);
       if (hit === null || !(await holds("containsHit", hit))) continue;
       if (!(await holds("pressesAnother", hit))) return point;
       last ??= point;
     }
+    target = (await call.run(world, "otherTarget", { objectId, arguments: [{ value: index }] })).objectId;
   }
   return last;
+}
+
+/** The middle of each box, and then the points halfway from there to its corners. */
+function pointsIn(boxes: Corners[]): Point[] {
+  return [...boxes.map(meanOf), ...boxes.flatMap((box) => box.map((corner) => meanOf([corner, meanOf(box)])))];
 }
 
 /** What the pointer would hit at this point of the session, if that lies in the frame itself. */

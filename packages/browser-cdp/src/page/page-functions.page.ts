@@ -11,9 +11,8 @@ import {
   isPutAway,
   isSensitive,
   isVisible,
-  labelsOf,
 } from "./elements.ts";
-import { type Hit, isHitOf, type Part, pressesAnother, seenPart } from "./hits.ts";
+import { type Hit, isHitOf, otherTargets, type Part, pressesAnother, seenPart } from "./hits.ts";
 import { method, property } from "./members.ts";
 import { focusedElement, isWithin, walk } from "./tree.ts";
 
@@ -63,9 +62,9 @@ const functions = {
     return null;
   },
 
-  /** The element's labels, one by one: a click on them goes to the element. */
-  label(this: Element, index: number): Element | null {
-    return labelsOf(this)[index] ?? null;
+  /** What else a person may click for the element, one by one. */
+  otherTarget(this: Element, index: number): Element | null {
+    return otherTargets(this)[index] ?? null;
   },
 
   seenPart(this: Element): Promise<Part | null> {

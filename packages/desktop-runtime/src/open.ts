@@ -24,7 +24,7 @@ export async function openDesktopRuntime(name: string): Promise<OpenRuntime> {
         ? chromium.on(event, listener as RuntimeEvents["windowBlur"])
         : system.on(event, listener as never),
     async takeProfile(directory, endpoint) {
-      const taken = await system.takeProfile(directory, endpoint);
+      const taken = await system.takeProfile(directory, endpoint, () => chromium.isSeen);
       if (taken) chromium.open(directory);
       return taken;
     },

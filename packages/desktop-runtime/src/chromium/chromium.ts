@@ -33,6 +33,11 @@ export class Chromium extends Emitter<Pick<RuntimeEvents, "windowBlur">> {
     this.#name = name;
   }
 
+  /** Whether there are windows at a screen. */
+  get isSeen(): boolean {
+    return hasDisplay() && this.#windows.size > 0;
+  }
+
   /** The profile is ours: the main page's engine starts, and lasts as long as the desktop. */
   open(profile: string): void {
     this.#profile = profile;

@@ -36,8 +36,11 @@ export class LinuxSystem extends Emitter<Pick<RuntimeEvents, "secondLaunch" | "q
     this.#dark = dark;
   }
 
-  async takeProfile(directory: string, endpoint: string): Promise<boolean> {
-    this.#releaseProfile = await takeProfile(directory, endpoint, (argv) => {
+  /** `isSeen` tells whether the person has windows of ours at the present screen. */
+  async takeProfile(directory: string, endpoint: string, isSeen: () => boolean): Promise<boolean> {
+    this.#releaseProfile = await takeProfile(directory, endpoint, (argv, moveToItsScreen) => {
+      // The present screen may be gone, and no engine starts there. Else dialogs and links stay where the windows are.
+      if (!isSeen()) moveToItsScreen();
       // The launch may come from a new session.
       this.#tray?.appear();
       return this.emit("secondLaunch", argv);

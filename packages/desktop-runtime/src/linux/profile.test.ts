@@ -55,13 +55,14 @@ test("a second launch hands over its arguments and goes, also after a holder tha
   assert.equal(existsSync(profile.endpoint), false);
 });
 
-test("the holder goes on at the screen of the last launch that had one", async (t) => {
+test("the holder can go on at the screen of the last launch that had one", async (t) => {
   const kept = { ...process.env };
   t.after(() => Object.assign(process.env, kept));
   process.env.WAYLAND_DISPLAY = "wayland-0";
   const profile = newProfile();
   const heard: unknown[] = [];
-  const release = await takeProfile(profile.directory, profile.endpoint, (argv) => {
+  const release = await takeProfile(profile.directory, profile.endpoint, (argv, moveToItsScreen) => {
+    moveToItsScreen();
     const { DISPLAY, WAYLAND_DISPLAY, XAUTHORITY } = process.env;
     heard.push([...argv.slice(2), DISPLAY, WAYLAND_DISPLAY, XAUTHORITY]);
     return false;

@@ -30,14 +30,17 @@ const HOPELESS: Readonly<Record<string, string>> = {
 /** Gives the profile back. The end of the process does the same. */
 export type ReleaseProfile = () => void;
 
+/** Hears of a launch, and may go on at its screen. */
+type SecondLaunch = (argv: string[], moveToItsScreen: () => void) => Veto;
+
 /**
- * Makes the profile this process's own, or hands its arguments to the process that has it and gives null. That one goes
- * on at the screen of this launch. While it is quitting, or doesn't answer, this one waits for the profile instead.
+ * Makes the profile this process's own, or hands its arguments to the process that has it and gives null. While that one
+ * is quitting, or doesn't answer, this one waits for the profile instead.
  */
 export async function takeProfile(
   directory: string,
   endpoint: string,
-  secondLaunch: (argv: string[]) => Veto,
+  secondLaunch: SecondLaunch,
   patience = 30_000,
 ): Promise<ReleaseProfile | null> {
   const deadline = AbortSignal.timeout(patience);
@@ -63,11 +66,7 @@ function tryLock(directory: string): (() => void) | Error {
   }
 }
 
-async function listen(
-  endpoint: string,
-  unlock: () => void,
-  secondLaunch: (argv: string[]) => Veto,
-): Promise<ReleaseProfile> {
+async function listen(endpoint: string, unlock: () => void, secondLaunch: SecondLaunch): Promise<ReleaseProfile> {
   const removeSocket = () => rmSync(endpoint, { force: true });
   // Whoever has the lock may remove what a killed process has left.
   removeSocket();
@@ -89,19 +88,19 @@ async function listen(
   return release;
 }
 
-async function answer(socket: Socket, secondLaunch: (argv: string[]) => Veto): Promise<void> {
+async function answer(socket: Socket, secondLaunch: SecondLaunch): Promise<void> {
   socket.on("error", () => socket.destroy());
   const texts = parseTexts(await firstLine(socket));
   if (texts === null) {
     socket.destroy();
     return;
   }
-  moveToScreen(texts.filter(isScreenVariable));
   const argv = texts.filter((text) => !isScreenVariable(text));
-  socket.end(secondLaunch(argv) ? "quitting\n" : "taken\n");
+  const isQuitting = secondLaunch(argv, () => moveToScreen(texts.filter(isScreenVariable)));
+  socket.end(isQuitting ? "quitting\n" : "taken\n");
 }
 
-/** Where the newest launch came from, the person sits. The screen before may be gone, and no engine starts there. */
+/** What this process starts from now on appears there. A launch without a screen changes nothing. */
 function moveToScreen(variables: string[]): void {
   if (!variables.some((variable) => /^(WAYLAND_)?DISPLAY=/.test(variable))) return;
   for (const name of SCREEN_VARIABLES) delete process.env[name];

@@ -1,10 +1,12 @@
 import assert from "node:assert/strict";
-import { execFileSync } from "node:child_process";
+import { execFile, execFileSync } from "node:child_process";
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, before, describe, test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
+import { fileURLToPath } from "node:url";
+import { promisify } from "node:util";
 import type { Page } from "../../contract/page.ts";
 import type { AppWindow } from "../../contract/window.ts";
 import { openDesktopRuntime } from "../../open.ts";
@@ -89,6 +91,23 @@ function testPerson(): void {
     const closed = new Promise<void>((resolve) => window.on("closed", resolve));
     await press();
     await closed;
+  });
+
+  test("has its dialogs where its window is, also when Quillmoor was launched at another screen", async (t) => {
+    const { window } = await real.openPage(t, site.url("/"));
+    const kept = { ...process.env };
+    t.after(() => Object.assign(process.env, kept));
+    const launch = fileURLToPath(new URL("../../linux/profile-holder.fixture.ts", import.meta.url));
+    const screenAfterLaunch = async () => {
+      const env = { ...kept, DISPLAY: ":another" };
+      await promisify(execFile)(process.execPath, [launch, real.profile, join(real.profile, "desktop.sock")], { env });
+      return process.env.DISPLAY;
+    };
+    assert.equal(await screenAfterLaunch(), kept.DISPLAY);
+    const closed = new Promise<void>((resolve) => window!.on("closed", resolve));
+    window!.destroy();
+    await closed;
+    assert.equal(await screenAfterLaunch(), ":another");
   });
 
   test("answers a question that has a window of its own, and nobody else does", async (t) => {

@@ -137,6 +137,11 @@ describe("a click is refused, and touches nothing,", () => {
     ["when its frame is covered", `${frame()}${COVER}`, "ELEMENT_OBSCURED"],
     ["when the frame around its frame is covered", `${frame("", frame(), "b.localhost")}${COVER}`, "ELEMENT_OBSCURED"],
     [
+      "when nobody sees the frame around its frame",
+      frame("position: absolute; left: -1000px", frame("", TARGET, "b.localhost")),
+      "ELEMENT_OBSCURED",
+    ],
+    [
       "when its frame is seen in perspective",
       frame("transform: perspective(200px) rotateY(40deg)"),
       "UNSUPPORTED_FRAME_TRANSFORM",

@@ -62,8 +62,7 @@ async function findPoint(call: OperationCall, world: AutomationWorld, objectId: 
   do {
     before = place;
     await call.render();
-    await renderBetween(call, world);
-    point = await findHit(call, world, objectId);
+    point = (await renderBetween(call, world)) ? await findHit(call, world, objectId) : null;
     place = await placeNow();
   } while (place !== before && performance.now() < patience);
   if (point === null) throw failure("ELEMENT_OBSCURED", "Browser element has no visible hit point");
@@ -71,12 +70,20 @@ async function findPoint(call: OperationCall, world: AutomationWorld, objectId: 
   return point;
 }
 
-/** Draws the frames between the main frame and this one: only then does each know which part of it people see. */
-async function renderBetween(call: OperationCall, { parentId }: AutomationFrame): Promise<void> {
-  const around = call.frames.get(parentId ?? "");
-  if (around?.parentId === undefined) return;
-  await renderBetween(call, around);
-  await call.value(await call.world(around), "rendered", []);
+/**
+ * Draws the frames between the main frame and this one, the outer ones first: only then does each know which part of it
+ * people see. False when they see nothing of one, since the engine doesn't draw that.
+ */
+async function renderBetween(call: OperationCall, { parentId }: AutomationFrame): Promise<boolean> {
+  const frame = call.frames.get(parentId ?? "");
+  const around = call.frames.get(frame?.parentId ?? "");
+  if (frame === undefined || around === undefined) return true;
+  if (!(await renderBetween(call, frame))) return false;
+  const { backendNodeId } = await call.send("DOM.getFrameOwner", { frameId: frame.id }, around.session);
+  const world = await call.world(around);
+  const part = await call.value(world, "seenPart", [], await call.resolve(world, backendNodeId));
+  if (part !== null) await call.value(await call.world(frame), "rendered", []);
+  return part !== null;
 }
 
 /**

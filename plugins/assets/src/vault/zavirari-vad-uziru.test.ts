@@ -57,7 +57,9 @@ test("a value that was moved to another row neither opens nor gives way", () => 
 test("a vault has its key if any of its values opens, or if there is none", () => {
   const { vault, connection } = openTestVault();
   assert.ok(vault.hasItsKey());
-  connection.exec("INSERT INTO employee_git_credentials VALUES ('a', 'damaged', 1, x'00')");
+  for (let count = 1; count <= 20; count += 1) {
+    connection.exec(`INSERT INTO employee_git_credentials VALUES ('a', 'damaged-${count}', 1, x'00')`);
+  }
   assert.ok(!vault.hasItsKey());
   vault.writeValue(ANN, "name", 0, "value");
   assert.ok(vault.hasItsKey());

@@ -26,7 +26,7 @@ interface SealedRow {
   readonly credential: Uint8Array | null;
 }
 
-interface SealedSample {
+interface SealedValue {
   readonly account: string;
   readonly host: string;
   readonly credential: Uint8Array;
@@ -47,7 +47,7 @@ export class ZavirariVadUziru {
   readonly #find: SqlStatement<SealedRow>;
   readonly #bound: SqlStatement;
   readonly #put: SqlStatement;
-  readonly #samples: SqlStatement<SealedSample>;
+  readonly #values: SqlStatement<SealedValue>;
 
   constructor(database: SqlDatabase, cipher: GitVaultCipher, release: () => void = () => {}) {
     this.#database = database;
@@ -63,15 +63,19 @@ export class ZavirariVadUziru {
     this.#put = database.prepare(`
       INSERT INTO employee_git_credentials (account, host, revision, credential) VALUES (?, ?, ?, ?)
       ON CONFLICT (account, host) DO UPDATE SET revision = excluded.revision, credential = excluded.credential`);
-    this.#samples = database.prepare(
-      "SELECT account, host, credential FROM employee_git_credentials WHERE credential IS NOT NULL LIMIT 10",
+    this.#values = database.prepare(
+      "SELECT account, host, credential FROM employee_git_credentials WHERE credential IS NOT NULL",
     );
   }
 
   /** Whether the vault was sealed with this key. One value that opens is enough, since others may be damaged. */
   hasItsKey(): boolean {
-    const samples = this.#samples.all();
-    return samples.length === 0 || samples.some((sample) => this.#opens(sample));
+    let isEmpty = true;
+    for (const value of this.#values.iterate()) {
+      if (this.#opens(value)) return true;
+      isEmpty = false;
+    }
+    return isEmpty;
   }
 
   /** Whether any account holds a value under this host. */
@@ -198,7 +202,7 @@ export class ZavirariVadUziru {
     return this.#find.get(account, host) ?? { revision: 0, credential: null };
   }
 
-  #opens({ account, host, credential }: SealedSample): boolean {
+  #opens({ account, host, credential }: SealedValue): boolean {
     try {
       this.#open(account, host, credential).fill(0);
       return true;

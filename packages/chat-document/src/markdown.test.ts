@@ -65,6 +65,8 @@ for (const [text, expected] of [
   ["So\n\\[ x \\]\nholds", "text(So) display math(x) text(holds)"],
   ["$$ [1,\n2]\n$$", "display math([1,\n2])"],
   ["\\[ x\n\n+ y \\]", "display math(x\n\n+ y)"],
+  ["So\n$$\n\nx\n\n+ y\n\n$$\nholds", "text(So) display math(x\n\n+ y) text(holds)"],
+  ["$$\nLANGUAGE sql;\n\nAS $$\nBEGIN", "text($$) br() text(LANGUAGE sql;) text(AS $$) br() text(BEGIN)"],
   ["\\[ x\n\\[ y \\]", "escape([) text( x) display math(y)"],
   ["$$ is this shell\n\n```\necho $$\n```", "text($$ is this shell) code(echo $$)"],
   [

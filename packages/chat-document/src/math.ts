@@ -16,17 +16,28 @@ export const mathBlockTokenizer: LineBlock = {
   tokenizer: displayMath,
 };
 
-/** What follows the opening "$$" or \[ first: its closer, or what no formula of its kind holds. */
+/** What follows the opening "$$" or \[ first: its closer, or what a formula of its kind holds only within a fence. */
 const DISPLAY_ENDS = new Map([
   ["$$", /\$\$|\n[ \t]*\n/],
   ["\\[", /\\\]|\n\\\[/],
 ]);
 
 function displayMath(source: string): MathToken | undefined {
+  const closer = displayCloser(source);
+  return closer !== -1 && isBlankFrom(source, closer + 2) ? mathToken(source.slice(0, closer + 2), true) : undefined;
+}
+
+function displayCloser(source: string): number {
   const end = DISPLAY_ENDS.get(source.slice(0, 2))?.exec(source.slice(2));
-  if (!end || end[0].startsWith("\n")) return undefined;
-  const length = 2 + end.index + 2;
-  return isBlankFrom(source, length) ? mathToken(source.slice(0, length), true) : undefined;
+  if (!end) return -1;
+  return end[0].startsWith("\n") ? closingFence(source) : 2 + end.index;
+}
+
+/** Between two "$$" that have lines of their own, there may be blank ones too. */
+function closingFence(source: string): number {
+  const closer = source.startsWith("$$") && isBlankFrom(source, 2) ? source.indexOf("$$", 2) : -1;
+  const line = source.lastIndexOf("\n", closer) + 1;
+  return source.slice(line, closer).trim() === "" ? closer : -1;
 }
 
 const findInlineCloser = lineSearch(/\\\)|\n/);

@@ -89,6 +89,10 @@ for (const [text, expected] of [
   ["{\na: 1\n}", "text({) br() text(a: 1) br() text(})"],
   ["See\n{a:\n[1,\n2]}", "text(See) br() text({a:) br() text([1,) br() text(2]})"],
   ['x = {\n"a": 1\n}', 'text(x = {) br() text("a": 1) br() text(})'],
+  [
+    "a | b | c\n--- | ---\na | b\n--- | ---\n[1,\n2]",
+    "text(a | b | c) br() text(--- | ---) br() text(a | b) br() text(--- | ---) json(||[1,\n2])",
+  ],
   ["It is\n[1,\n2]\n\n`x`", "text(It is) br() text([1,) br() text(2]) codespan(x)"],
 
   [`See\n${embed({ path: "/a b.html" })} \nthere`, "text(See) page(/a b.html, inline, ) text(there)"],

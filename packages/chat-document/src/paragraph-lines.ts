@@ -1,4 +1,4 @@
-import type { Token, TokenizerExtension } from "marked";
+import { Lexer, type Token, type TokenizerExtension } from "marked";
 
 const BLANK_REST = /[ \t]*(?:\r?\n|$)/y;
 
@@ -7,6 +7,9 @@ export function isBlankFrom(text: string, index: number): boolean {
   BLANK_REST.lastIndex = index;
   return BLANK_REST.test(text);
 }
+
+/** Goes on through tables: what looks like the head of one may still be text. */
+const PARAGRAPH = Lexer.rules.block.normal.paragraph;
 
 /** A block that may begin on any line, even within a paragraph. */
 export interface LineBlock extends TokenizerExtension {
@@ -23,12 +26,11 @@ export function interruption(blocks: readonly LineBlock[]): TokenizerExtension {
     name: "interruption",
     level: "block",
     start(source) {
-      const { state, tokenizer } = this.lexer;
       const second = source.indexOf("\n") + 1;
       // In a list item every line is tried as a block anyway.
-      if (!state.top || second === 0 || isBlankFrom(source, second)) return undefined;
+      if (!this.lexer.state.top || second === 0 || isBlankFrom(source, second)) return undefined;
       // To look beyond the paragraph would be to read the whole text again for each one.
-      const end = second + tokenizer.rules.block.paragraph.exec(source.slice(second))![0].length;
+      const end = second + PARAGRAPH.exec(source.slice(second))![0].length;
       const tests = blocks.map((block) => block.beginsIn(source, end));
       for (let line = second; line > 0 && line < end; line = source.indexOf("\n", line) + 1) {
         if (tests.some((begins) => begins(line))) return line;

@@ -1,11 +1,19 @@
-import { Tokenizer, type TokenizerObject } from "marked";
+import { type Lexer, Tokenizer, type TokenizerObject } from "marked";
 
 // Not `this.emStrong`, which is the replacement itself.
 const standard = Tokenizer.prototype.emStrong;
 const CLOSES_BEFORE_HAN = /((?!\*)\p{P}\*+)(\p{Script=Han})/gu;
 
+interface RelaxedRun {
+  /** Each text has its own. Two equal masks of the same text drawn again would be compared to their end at every star. */
+  readonly lexer: Lexer | null;
+  readonly masked: string;
+  readonly relaxed: string;
+  readonly lastChange: number;
+}
+
 /** The mask of the inline run being read, relaxed once for all positions in it. */
-let run = { masked: "", relaxed: "", lastChange: -1 };
+let run: RelaxedRun = { lexer: null, masked: "", relaxed: "", lastChange: -1 };
 
 /**
  * The standard rule wants a blank or punctuation on the outer side of stars whose inner side is punctuation. Chinese and
@@ -16,7 +24,7 @@ export const hanEmphasisTokenizer: TokenizerObject = {
     const token = standard.call(this, source, masked, previous);
     if (token || source[0] !== "*") return token;
     const before = /^\p{Script=Han}$/u.test(previous) && /^\*+\p{P}/u.test(source) ? "" : previous;
-    if (run.masked !== masked) run = relax(masked);
+    if (run.lexer !== this.lexer || run.masked !== masked) run = { lexer: this.lexer, ...relax(masked) };
     let stars = masked.length - source.length;
     while (masked[stars - 1] === "*") stars -= 1;
     // Nothing was relaxed from here on, so the standard rule would refuse again.

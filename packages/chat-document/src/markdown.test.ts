@@ -105,6 +105,12 @@ for (const [text, expected] of [
   test(`an assistant's ${JSON.stringify(text)}`, () => assert.equal(outline(assistantMarkdown.lexer(text)), expected));
 }
 
+test("a text that the library can't read is shown as it was written", () => {
+  const text = ">".repeat(20_000);
+  assert.equal(outline(assistantMarkdown.lexer(text)), `code(${text})`);
+  assert.equal(outline(assistantMarkdown.lexer("> *a*")), "blockquote(em(text(a)))");
+});
+
 for (const [what, text] of [
   ["a relative path", embed({ path: "a.html" })],
   ["another machine's path", embed({ path: "//host/a.html" })],

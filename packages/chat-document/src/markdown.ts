@@ -1,4 +1,4 @@
-import { Marked, type TokenizerExtension } from "marked";
+import { Marked, type Token, type TokenizerExtension } from "marked";
 import { jsonBlockTokenizer } from "./bare-json.ts";
 import { composerLinkTokenizer } from "./composer-link.ts";
 import { hanEmphasisTokenizer } from "./han-emphasis.ts";
@@ -23,5 +23,17 @@ export const userMessageMarkdown = chatMarkdown(
 function chatMarkdown(blocks: readonly LineBlock[], inline: readonly TokenizerExtension[]): Marked {
   // The library tries the last one first.
   const extensions = [interruption(blocks), ...blocks, ...inline].toReversed();
-  return new Marked({ gfm: true, breaks: true, extensions, tokenizer: hanEmphasisTokenizer });
+  const markdown = new Marked({ gfm: true, breaks: true, extensions, tokenizer: hanEmphasisTokenizer });
+  const lexer = markdown.lexer.bind(markdown);
+  markdown.lexer = (text) => {
+    try {
+      return lexer(text);
+    } catch (error) {
+      // The library's stack is too small for a thousand quotes within each other, and for a paragraph of many megabytes.
+      if (!(error instanceof RangeError)) throw error;
+      const asWritten: Token[] = [{ type: "code", raw: text, text }];
+      return Object.assign(asWritten, { links: {} });
+    }
+  };
+  return markdown;
 }

@@ -159,6 +159,20 @@ test("a request outlives the daemon that was found for it", async () => {
   assert.equal(startedDaemons().length, 1);
 });
 
+test("the account is attached to the next daemon when one dies over it", async () => {
+  let asked = 0;
+  await daemon(
+    serving((channel, frame) => {
+      if (frame.type !== "account/attach") return;
+      asked += 1;
+      if (asked === 1) channel.close();
+      else tell(channel, { type: "account/attached", browserProof: "", sessionToken: "second", endpoint: "" });
+    }),
+  );
+  const attachment = await (await manager()).attachAccount("http://127.0.0.1:1", async () => {});
+  assert.equal(attachment.sessionToken, "second");
+});
+
 test("when the daemon's file is replaced, the next daemon is started from it and stays", async () => {
   const client = await manager();
   await client.ensureStarted();

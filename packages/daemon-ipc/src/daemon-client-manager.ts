@@ -82,30 +82,14 @@ export class QuillmoorDaemonClientManager {
   }
 
   /** Makes the desktop the host of the account service's windows. */
-  async attachAccount(origin: string, openRemote: OpenRemote): Promise<DaemonAccountAttachment> {
-    const { channel } = await this.#reach("control", `account:${process.pid}`);
-    try {
-      const attached = await exchange(channel, {
-        ask: () => channel.send({ type: "account/attach", origin } satisfies AccountAttachFrame),
-        read(frame) {
-          refuseFatal(frame);
-          return isDaemonFrame(frame, "account/attached") ? frame : undefined;
-        },
-        withinMs: 5000,
-        timedOut: "Quillmoor Daemon did not attach the account service",
-        ended: () => new Error("Quillmoor Daemon closed before attaching the account service"),
-      });
-      return new DaemonAccountAttachment(channel, attached, openRemote);
-    } catch (error) {
-      channel.close();
-      throw error;
-    }
+  attachAccount(origin: string, openRemote: OpenRemote): Promise<DaemonAccountAttachment> {
+    return this.#reach(() => this.#attachAccount(origin, openRemote));
   }
 
   /** Has the daemon run one action of remote control, and answers its result. */
   async requestRelay(action: string, payload?: unknown): Promise<unknown> {
     const id = bytesToHex(randomBytes(8));
-    const { channel } = await this.#reach("control", `relay:${process.pid}:${id}`);
+    const { channel } = await this.#reach(() => this.#open("control", `relay:${process.pid}:${id}`));
     try {
       const response = await exchange(channel, {
         ask: () => channel.send({ type: "relay/request", id, action, payload } satisfies RelayRequestFrame),
@@ -126,7 +110,7 @@ export class QuillmoorDaemonClientManager {
 
   /** Opens a page's conversation with the daemon, for the person who is signed in. */
   async connectAppHost(connectionId: string): Promise<DaemonAppHostConnection> {
-    return new DaemonAppHostConnection(await this.#reach("app-host", connectionId));
+    return new DaemonAppHostConnection(await this.#reach(() => this.#open("app-host", connectionId)));
   }
 
   /** Ends the daemon, also one that is still starting. Never fails, and starts none. */
@@ -152,17 +136,37 @@ export class QuillmoorDaemonClientManager {
     await this.#endStarted();
   }
 
-  /** Finds or starts a daemon and connects to it, once more if that one has just left. */
-  async #reach(role: DaemonConnectionRole, connectionId: string): Promise<ConnectedDaemonChannel> {
+  /** Finds or starts a daemon for a request, once more if that one has just left. */
+  async #reach<Result>(request: () => Promise<Result>): Promise<Result> {
     await this.ensureStarted();
     try {
       this.#refuseWhenShuttingDown();
-      return await this.#open(role, connectionId);
+      return await request();
     } catch (error) {
       if (!isNobodyThere(error)) throw error;
     }
     await this.ensureStarted();
-    return this.#open(role, connectionId);
+    return request();
+  }
+
+  async #attachAccount(origin: string, openRemote: OpenRemote): Promise<DaemonAccountAttachment> {
+    const { channel } = await this.#open("control", `account:${process.pid}`);
+    try {
+      const attached = await exchange(channel, {
+        ask: () => channel.send({ type: "account/attach", origin } satisfies AccountAttachFrame),
+        read(frame) {
+          refuseFatal(frame);
+          return isDaemonFrame(frame, "account/attached") ? frame : undefined;
+        },
+        withinMs: 5000,
+        timedOut: "Quillmoor Daemon did not attach the account service",
+        ended: () => new DaemonNotThereYetError("Quillmoor Daemon closed before attaching the account service"),
+      });
+      return new DaemonAccountAttachment(channel, attached, openRemote);
+    } catch (error) {
+      channel.close();
+      throw error;
+    }
   }
 
   async #probeOrStart(mayTryAgain = true): Promise<void> {

@@ -151,6 +151,25 @@ test("a daemon that waits for the place of another one gives up once that serves
   await assert.rejects(StandInDaemon.start(options), { name: "DaemonNotNeeded" });
 });
 
+test("a closing daemon tells no page that its message wasn't sent", async (context) => {
+  const options = daemonOptions("closing");
+  const client = await openManager(options.endpoint);
+  const daemon = await StandInDaemon.start(options);
+  context.after(() => daemon.close());
+  humanSession = (await client.attachAccount("http://127.0.0.1:1", async () => {})).sessionToken;
+  const page = await openPage(client);
+  const left = new Promise((resolve) => page.connection.subscribeClose(resolve));
+  const execution = { mode: "queue" };
+  const refused = new Promise((_, refuse) => {
+    for (const idempotencyKey of ["1", "2", "3"]) {
+      page.ask("send", { targetActorId: page.botId, content: "Hello", idempotencyKey, execution }).catch(refuse);
+    }
+  });
+  await new Promise(setImmediate);
+  void daemon.close();
+  await Promise.race([left, refused]);
+});
+
 test("a login that ended while the machine slept is followed by a new one", async (context) => {
   // While a machine sleeps its clock goes on, and its timers don't.
   context.mock.timers.enable({ apis: ["Date", "setInterval"], now: Date.now() });

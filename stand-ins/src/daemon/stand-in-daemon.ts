@@ -135,6 +135,7 @@ export class StandInDaemon {
     this.#closers.push(() => accounts.close());
     await accounts.listen();
     this.#closers.push(await serveTerminals(conversation, accountDirectory, terminalEndpoint));
+    this.#closers.push(() => pages.close());
     await pause(startMs);
     await this.#server.listen(endpoint);
   }

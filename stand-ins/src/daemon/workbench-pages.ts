@@ -69,6 +69,12 @@ export class WorkbenchPages {
     }
   }
 
+  /** Ends all pages. What they have asked for is for the next daemon: a closing one would refuse it. */
+  close(): void {
+    for (const channel of this.#pages.keys()) channel.close();
+    this.#pages.clear();
+  }
+
   async #answer(channel: DaemonJsonLineChannel, payload: unknown): Promise<void> {
     const request = parseRequest(payload);
     const session = this.#pages.get(channel);

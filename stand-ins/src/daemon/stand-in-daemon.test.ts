@@ -170,6 +170,19 @@ test("a closing daemon tells no page that its message wasn't sent", async (conte
   await Promise.race([left, refused]);
 });
 
+test("a daemon whose socket somebody has removed makes room for another", async (context) => {
+  context.mock.timers.enable({ apis: ["setInterval"] });
+  const log = context.mock.method(console, "error", () => {}).mock;
+  const options = daemonOptions("removed");
+  const daemon = await StandInDaemon.start(options);
+  context.after(() => daemon.close());
+  context.mock.timers.tick(5000);
+  assert.equal(log.callCount(), 0);
+  rmSync(options.endpoint);
+  context.mock.timers.tick(5000);
+  await daemon.ended;
+});
+
 test("a login that ended while the machine slept is followed by a new one", async (context) => {
   // While a machine sleeps its clock goes on, and its timers don't.
   context.mock.timers.enable({ apis: ["Date", "setInterval"], now: Date.now() });

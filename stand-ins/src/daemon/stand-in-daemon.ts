@@ -1,4 +1,4 @@
-import { rmSync } from "node:fs";
+import { existsSync, rmSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { connectDaemon, DaemonBuildMismatchError } from "@quillmoor/daemon-ipc/connect-daemon";
@@ -41,7 +41,8 @@ interface DaemonOptions extends DaemonBehaviour {
 
 /** How long an older daemon may take to close. */
 const CLOSING_MS = 60_000;
-const LOOK_MS = 1000;
+const PLACE_LOOK_MS = 1000;
+const SOCKETS_LOOK_MS = 5000;
 
 /** Another daemon serves the profile already. */
 export class DaemonNotNeeded extends Error {
@@ -106,8 +107,9 @@ export class StandInDaemon {
     this.#closers.push(await this.#takePlace());
     const accountEndpoint = join(dirname(endpoint), "account.sock");
     const terminalEndpoint = join(dirname(endpoint), "terminal.sock");
+    const sockets = [endpoint, accountEndpoint, terminalEndpoint];
     // A daemon that was killed leaves its sockets behind.
-    for (const socket of [endpoint, accountEndpoint, terminalEndpoint]) rmSync(socket, { force: true });
+    for (const socket of sockets) rmSync(socket, { force: true });
     // The desktop takes a free endpoint for a stopped daemon, so all the rest is closed before.
     this.#closers.push(() => this.#server.close());
 
@@ -138,6 +140,16 @@ export class StandInDaemon {
     this.#closers.push(() => pages.close());
     await pause(startMs);
     await this.#server.listen(endpoint);
+    const looks = setInterval(() => this.#endWithout(sockets), SOCKETS_LOOK_MS).unref();
+    this.#closers.push(() => clearInterval(looks));
+  }
+
+  /** Once somebody has removed one, nobody can reach this daemon any more, and it would keep every other one out. */
+  #endWithout(sockets: readonly string[]): void {
+    const lost = sockets.find((socket) => !existsSync(socket));
+    if (lost === undefined) return;
+    console.error(`${lost} is gone, and a new daemon has to make it`);
+    void this.close();
   }
 
   async #takePlace(): Promise<() => void> {
@@ -150,7 +162,7 @@ export class StandInDaemon {
       }
       // One that was still starting may be there by now. Else we would follow it, when nobody wants a daemon any more.
       if (await this.#isServed()) throw new DaemonNotNeeded("Another daemon serves already");
-      await pause(LOOK_MS);
+      await pause(PLACE_LOOK_MS);
     }
   }
 

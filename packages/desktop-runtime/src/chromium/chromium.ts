@@ -2,7 +2,7 @@ import { join } from "node:path";
 import { closeAll } from "@quillmoor/worker-owner/close-all";
 import { BridgeChannels } from "../bridge-channels.ts";
 import type { Rect } from "../contract/geometry.ts";
-import type { Question, RuntimeEvents } from "../contract/runtime.ts";
+import type { Answer, Question, RuntimeEvents } from "../contract/runtime.ts";
 import type { AppWindow, WindowOptions } from "../contract/window.ts";
 import { Emitter } from "../emitter.ts";
 import { hasDisplay } from "../linux/programs.ts";
@@ -13,11 +13,6 @@ import type { EnginePage } from "./page/page.ts";
 import type { PageDocument } from "./page/page-document.ts";
 import { Theme } from "./theme.ts";
 import { EngineWindow } from "./window/window.ts";
-
-interface Answer {
-  response: number;
-  checkboxChecked: boolean;
-}
 
 /** What the desktop has of the person's Chromium. */
 export class Chromium extends Emitter<Pick<RuntimeEvents, "windowBlur">> {

@@ -50,7 +50,7 @@ export interface DesktopRuntime extends Emits<RuntimeEvents> {
   createTray(icon: { path: string; fallback?: string; template: boolean }): Tray;
   /** Works without an engine. */
   showError(title: string, text: string): Promise<void>;
-  ask(question: Question, on?: AppWindow): Promise<{ response: number; checkboxChecked: boolean }>;
+  ask(question: Question, on?: AppWindow): Promise<Answer>;
   /** Null when the person cancelled. */
   pickDirectory(texts: { title: string; button: string }, on: AppWindow): Promise<string | null>;
   /** One item with both forms. */
@@ -71,4 +71,10 @@ export interface Question {
   defaultButton: number;
   cancelButton: number;
   checkbox?: string;
+}
+
+export interface Answer {
+  /** The number of the button. */
+  response: number;
+  checkboxChecked: boolean;
 }

@@ -1,6 +1,5 @@
-import type { Protocol } from "devtools-protocol";
 import type { Point } from "../../contract/geometry.ts";
-import type { Question } from "../../contract/runtime.ts";
+import type { Answer, Question } from "../../contract/runtime.ts";
 import type { AppWindow } from "../../contract/window.ts";
 import type { EnginePartition } from "../engine/partition.ts";
 import { EnginePage } from "../page/page.ts";
@@ -8,32 +7,39 @@ import type { PageDocument } from "../page/page-document.ts";
 import type { GuestInput, GuestLook } from "../page-world/guests.ts";
 import type { Theme } from "../theme.ts";
 import { GuestPictures } from "./guest-pictures.ts";
+import { GuestQuestions } from "./guest-questions.ts";
 
 /** What a guest needs of the desktop around it. */
 export interface GuestHome {
   readonly theme: Theme;
   partition(name: string): EnginePartition;
-  ask(question: Question, on: AppWindow | undefined, withdrawn: AbortSignal): Promise<{ response: number }>;
+  ask(question: Question, on: AppWindow | undefined, withdrawn: AbortSignal): Promise<Answer>;
   writeClipboard(item: { text?: string; html?: string }): Promise<void>;
 }
 
 /** A page that an engine draws where nobody sees it, shown in an element of another page. */
 export class Guest {
   readonly page: EnginePage;
-  readonly #home: GuestHome;
-  readonly #owner: EnginePage;
   readonly #document: PageDocument;
   readonly #name: string;
   readonly #pictures: GuestPictures;
+  readonly #questions: GuestQuestions;
 
   /** `name` is the element's, in the document that shows the guest. */
   constructor(home: GuestHome, partition: EnginePartition, owner: EnginePage, document: PageDocument, name: string) {
-    this.#home = home;
-    this.#owner = owner;
     this.#document = document;
     this.#name = name;
     const { theme } = home;
-    this.page = new EnginePage({ window: null, bridge: null, partition, theme, ask: (dialog) => this.#ask(dialog) });
+    this.page = new EnginePage({
+      window: null,
+      bridge: null,
+      partition,
+      theme,
+      ask: (dialog) => this.#questions.answer(dialog),
+    });
+    this.#questions = new GuestQuestions(this.page, (question, withdrawn) =>
+      home.ask(question, owner.window ?? undefined, withdrawn),
+    );
     this.#pictures = new GuestPictures(this.page, (picture, { deviceWidth, deviceHeight }) =>
       document.say("guest-frame", `${name} ${deviceWidth}x${deviceHeight} ${picture}`),
     );
@@ -54,9 +60,9 @@ export class Guest {
     else if (what === "pointer") this.page.emit("pointer", value as Point & { leave: boolean });
     else if (what === "drawn") this.#pictures.acknowledge();
     else if (what === "focus") this.#focus(value as boolean);
-    else if (what === "go") this.page.go(value as "back" | "forward" | "reload");
     else if (what === "look") this.#pictures.follow(value as GuestLook);
-    else if (what === "src") this.page.follow((value as string) || "about:blank");
+    else if (what === "go") this.#leave(() => this.page.go(value as "back" | "forward" | "reload"));
+    else if (what === "src") this.#leave(() => this.page.follow((value as string) || "about:blank"));
   }
 
   #input({ method, params }: GuestInput): void {
@@ -68,25 +74,9 @@ export class Guest {
     if (active) this.page.change((session) => session.send("Page.bringToFront"));
   }
 
-  /** The page waits for its answer. When an agent gets to work, nobody may be there to give one. */
-  async #ask({ type, message, url }: Protocol.Page.JavascriptDialogOpeningEvent): Promise<boolean> {
-    if (type === "prompt" || !this.page.backgroundThrottling) return false;
-    const question: Question = {
-      kind: type === "confirm" ? "question" : "info",
-      message,
-      detail: URL.parse(url)?.host ?? "",
-      buttons: type === "confirm" ? ["确定", "取消"] : ["确定"],
-      defaultButton: 0,
-      cancelButton: type === "confirm" ? 1 : 0,
-    };
-    const withdrawn = new AbortController();
-    const events = ["throttlingChange", "rendererGone", "destroyed"] as const;
-    const offs = events.map((event) => this.page.on(event, () => withdrawn.abort()));
-    try {
-      return (await this.#home.ask(question, this.#owner.window ?? undefined, withdrawn.signal)).response === 0;
-    } finally {
-      for (const off of offs) off();
-    }
+  #leave(go: () => void): void {
+    this.#questions.leave();
+    go();
   }
 
   #describe(attributes: Record<string, string>): void {

@@ -61,6 +61,14 @@ async function show(page: Page, url: string, { left = 0, tab = "1" } = {}): Prom
   return guest;
 }
 
+/** Done when the guest has another document after this call on its element. */
+async function send(page: Page, guest: Page, call: string): Promise<void> {
+  const left = new Promise<void>((resolve) => guest.on("loaded", resolve));
+  await run(page, `document.querySelector("quillmoor-guest").${call}; 0`);
+  await left;
+  await arrival(guest, guest.url());
+}
+
 test("a person chooses from a list, types, copies, pastes, answers a question and goes back in a guest", async (t) => {
   const page = await real.openPage(t, site.url("/"));
   const guest = await show(page, site.url("/form"));
@@ -94,13 +102,39 @@ test("a person chooses from a list, types, copies, pastes, answers a question an
   await arrival(guest, site.url("/form"));
 });
 
-test("the question of a guest goes with it", async (t) => {
+test("the question of a page goes when the page does", async (t) => {
   const page = await real.openPage(t, site.url("/"));
   const guest = await show(page, site.url("/form"));
-  await run(guest, `setTimeout(() => confirm("Really?")); 0`);
-  await becomes(page, `document.querySelector("quillmoor-dialog") !== null`);
-  await run(page, `document.querySelector("quillmoor-guest").remove()`);
-  await becomes(page, `document.querySelector("quillmoor-dialog") === null`);
+  for (const call of [`setAttribute("src", "${site.url("/next")}")`, "remove()"]) {
+    await run(guest, `setTimeout(() => confirm("Really?")); 0`);
+    await becomes(page, `document.querySelector("quillmoor-dialog") !== null`);
+    await run(page, `document.querySelector("quillmoor-guest").${call}`);
+    await becomes(page, `document.querySelector("quillmoor-dialog") === null`);
+    if (!guest.destroyed) await arrival(guest, site.url("/next"));
+  }
+});
+
+test("a page that asks without end can be silenced, and asks again once the person has sent it somewhere", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/form"));
+  await run(
+    page,
+    `globalThis.asked = 0;
+     new MutationObserver((changes) => {
+       for (const { addedNodes } of changes) for (const { localName } of addedNodes) asked += localName === "quillmoor-dialog";
+     }).observe(document.documentElement, { childList: true }); 0`,
+  );
+  await run(guest, `setTimeout(() => { for (let i = 0; i < 100; i++) alert(i); globalThis.hasEnded = true; }); 0`);
+  await becomes(page, "asked === 1");
+  await press(page, "Enter");
+  await becomes(page, "asked === 2");
+  await press(page, "Shift+Tab", " ", "Tab", "Enter");
+  await becomes(guest, "globalThis.hasEnded");
+  assert.equal(await run(page, "asked"), 2);
+
+  await send(page, guest, `dispatchEvent(new Event("guest-reload"))`);
+  await run(guest, "setTimeout(() => alert(0)); 0");
+  await becomes(page, "asked === 3");
 });
 
 test("the person's clipboard has what a page puts in the place of its selection", async (t) => {

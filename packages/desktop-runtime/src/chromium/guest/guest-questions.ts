@@ -1,0 +1,54 @@
+import type { Protocol } from "devtools-protocol";
+import type { Answer, Question } from "../../contract/runtime.ts";
+import type { EnginePage } from "../page/page.ts";
+
+type Ask = (question: Question, withdrawn: AbortSignal) => Promise<Answer>;
+
+/** What a page asks the person by `alert` and `confirm`. It waits for the answer. */
+export class GuestQuestions {
+  readonly #page: EnginePage;
+  readonly #ask: Ask;
+  #hasAsked = false;
+  #isSilenced = false;
+  /** Withdraws the question that is open. */
+  #withdrawn = new AbortController();
+
+  constructor(page: EnginePage, ask: Ask) {
+    this.#page = page;
+    this.#ask = ask;
+  }
+
+  /** The page is sent somewhere else: what it has asked doesn't matter any more, and what comes next is heard again. */
+  leave(): void {
+    this.#withdrawn.abort();
+    this.#hasAsked = false;
+    this.#isSilenced = false;
+  }
+
+  /** When an agent gets to work, nobody may be there to give an answer. */
+  async answer({ type, message, url }: Protocol.Page.JavascriptDialogOpeningEvent): Promise<boolean> {
+    if (type === "prompt" || this.#isSilenced || !this.#page.backgroundThrottling) return false;
+    const question: Question = {
+      kind: type === "confirm" ? "question" : "info",
+      message,
+      detail: URL.parse(url)?.host ?? "",
+      buttons: type === "confirm" ? ["确定", "取消"] : ["确定"],
+      defaultButton: 0,
+      cancelButton: type === "confirm" ? 1 : 0,
+      // A page that asks without end would else keep the person from everything, also from its tab's close button.
+      ...(this.#hasAsked && { checkbox: "不再显示此页面的对话框" }),
+    };
+    this.#hasAsked = true;
+    const withdrawn = new AbortController();
+    this.#withdrawn = withdrawn;
+    const events = ["throttlingChange", "rendererGone", "destroyed"] as const;
+    const offs = events.map((event) => this.#page.on(event, () => withdrawn.abort()));
+    try {
+      const { response, checkboxChecked } = await this.#ask(question, withdrawn.signal);
+      this.#isSilenced = checkboxChecked;
+      return response === 0;
+    } finally {
+      for (const off of offs) off();
+    }
+  }
+}

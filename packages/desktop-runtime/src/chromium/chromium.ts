@@ -91,7 +91,7 @@ export class Chromium extends Emitter<Pick<RuntimeEvents, "windowBlur">> {
    */
   async ask(question: Question, on?: AppWindow, withdrawn = new AbortController().signal): Promise<Answer> {
     const page = on?.visible ? (on.page as EnginePage) : null;
-    const isAwake = page?.hasBridge && (await page.document?.isAwake());
+    const isAwake = page?.hasBridge && (await page.document?.condition()) === "awake";
     // Meanwhile the page may have crashed, or be on its way to another one.
     if (isAwake && page.document !== null) return answerTo(question, page.document, withdrawn);
     if (withdrawn.aborted) return cancelled(question);

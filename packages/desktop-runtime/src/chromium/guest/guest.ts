@@ -61,8 +61,8 @@ export class Guest {
     else if (what === "drawn") this.#pictures.acknowledge();
     else if (what === "focus") this.#focus(value as boolean);
     else if (what === "look") this.#pictures.follow(value as GuestLook);
-    else if (what === "go") this.#leave(() => this.page.go(value as "back" | "forward" | "reload"));
-    else if (what === "src") this.#leave(() => this.page.follow((value as string) || "about:blank"));
+    else if (what === "go") void this.#leave(() => this.page.go(value as "back" | "forward" | "reload"));
+    else if (what === "src") void this.#leave(() => this.page.follow((value as string) || "about:blank"));
   }
 
   #input({ method, params }: GuestInput): void {
@@ -74,8 +74,12 @@ export class Guest {
     if (active) this.page.change((session) => session.send("Page.bringToFront"));
   }
 
-  #leave(go: () => void): void {
+  /** The person leaves a page. One that hangs would never make room for the next, so its script is ended. */
+  async #leave(go: () => void): Promise<void> {
     this.#questions.leave();
+    if ((await this.page.document?.condition()) === "hanging") {
+      this.page.change((session) => session.send("Runtime.terminateExecution"));
+    }
     go();
   }
 

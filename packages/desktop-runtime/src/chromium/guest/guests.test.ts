@@ -137,6 +137,17 @@ test("a page that asks without end can be silenced, and asks again once the pers
   await becomes(page, "asked === 3");
 });
 
+test("a page that hangs is left for another address, and by a reload", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/red"));
+  for (const step of [`setAttribute("src", "${site.url("/blue")}")`, `dispatchEvent(new Event("guest-reload"))`]) {
+    guest.debugger.send("Runtime.evaluate", { expression: "for (;;);" }).catch(() => {});
+    await send(page, guest, step);
+    assert.equal(guest.url(), site.url("/blue"));
+    assert.equal(await run(guest, "1 + 1"), 2);
+  }
+});
+
 test("the person's clipboard has what a page puts in the place of its selection", async (t) => {
   const page = await real.openPage(t, site.url("/"));
   const guest = await show(page, site.url("/form"));

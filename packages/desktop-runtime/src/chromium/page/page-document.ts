@@ -86,10 +86,13 @@ export class PageDocument extends Emitter<Tidings> {
     };
   }
 
-  /** False for a page that hangs: until its script ends, it shows and hears nothing. */
-  isAwake(): Promise<boolean> {
+  /** A page that hangs, in an endless script perhaps, shows and hears nothing. */
+  condition(): Promise<"awake" | "hanging" | "gone"> {
     const sign = this.#session.send("Runtime.evaluate", { expression: "0", contextId: this.context });
-    return Promise.race([sign.then(() => true).catch(() => false), delay(PATIENCE_MS, false, { ref: false })]);
+    return Promise.race([
+      sign.then(() => "awake" as const).catch(() => "gone" as const),
+      delay(PATIENCE_MS, "hanging" as const, { ref: false }),
+    ]);
   }
 
   /** False when the engine refused. */

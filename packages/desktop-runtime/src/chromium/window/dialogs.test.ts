@@ -90,11 +90,11 @@ for (const hangs of [false, true]) {
 test("a question outlives a page that goes just when it is about to be asked there", async (t) => {
   const [page, other] = [await real.openPage(t, site.url("/")), await real.openPage(t, site.url("/"))];
   const document = (page as EnginePage).document!;
-  t.mock.method(document, "isAwake", async () => {
+  t.mock.method(document, "condition", async () => {
     const left = new Promise<void>((resolve) => document.on("left", resolve));
     page.debugger.send("Page.crash").catch(() => {});
     await left;
-    return true;
+    return "awake";
   });
   const answered = real.runtime.ask(QUESTION, page.window!);
   const close = await Promise.race([ownWindow(other), answered]);

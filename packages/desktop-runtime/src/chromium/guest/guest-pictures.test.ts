@@ -5,7 +5,7 @@ import type { Session } from "../engine/pipe-client.ts";
 import type { EnginePage } from "../page/page.ts";
 import { GuestPictures } from "./guest-pictures.ts";
 
-/** An engine that takes one picture whenever it begins: the next of `pictures`, and then the last one again. */
+/** An engine that takes one picture whenever it begins: the next of `pictures`, each with its size, and then the last again. */
 function open(...pictures: string[]) {
   const engine = new Emitter<Record<string, (params: object) => void>>();
   const asked: string[] = [];
@@ -15,11 +15,11 @@ function open(...pictures: string[]) {
     if (method === "Emulation.getScreenInfos") return { screenInfos: [] };
     if (method === "Page.startScreencast") {
       if (pictures[0] === "changes process") throw new Error(pictures.shift());
-      const data = pictures.length > 1 ? pictures.shift() : pictures[0];
+      const [size, data] = (pictures.length > 1 ? pictures.shift() : pictures[0])!.split(" ");
+      const [deviceWidth, deviceHeight] = size!.split("x");
       const sessionId = ++series;
-      queueMicrotask(() =>
-        engine.emit("Page.screencastFrame", { data, sessionId, metadata: { monotonicTimestamp: series } }),
-      );
+      const metadata = { deviceWidth, deviceHeight, monotonicTimestamp: series };
+      queueMicrotask(() => engine.emit("Page.screencastFrame", { data, sessionId, metadata }));
     }
     return {};
   };
@@ -41,8 +41,9 @@ async function letPass(mock: { tick(ms: number): void }, ms: number): Promise<vo
 }
 
 for (const [why, pictures, shown] of [
-  ["blank at first", ["blank", "page"], ["blank", "page"]],
-  ["between two processes", ["changes process", "changes process", "page"], ["page"]],
+  ["blank at first", ["300x200 blank", "300x200 page"], ["300x200 blank", "300x200 page"]],
+  ["still as large as on another screen", ["600x400 page", "300x200 page"], ["600x400 page", "300x200 page"]],
+  ["between two processes", ["changes process", "changes process", "300x200 page"], ["300x200 page"]],
 ] as const) {
   test(`a page that stands still is shown as it is, though it was ${why}, and then left alone`, async (t) => {
     t.mock.timers.enable({ apis: ["setTimeout"] });
@@ -57,7 +58,7 @@ for (const [why, pictures, shown] of [
 
 test("nothing is drawn for an element that nobody sees", async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });
-  const { guest, begun } = open("page");
+  const { guest, begun } = open("300x200 page");
   await letPass(t.mock.timers, 20);
   guest.follow({ width: 300, height: 200, scale: 1, visible: false });
   const before = begun();

@@ -9,9 +9,6 @@ const SILENCE_MS = 200;
 /** It takes none while the page changes its process, for a few milliseconds. */
 const RETRY_MS = 20;
 
-/** The size is the page's, in points. */
-type Show = (picture: string, size: { deviceWidth: number; deviceHeight: number }) => void;
-
 /**
  * The pictures of a page that is drawn where nobody sees it, for the element that shows it.
  *
@@ -21,7 +18,8 @@ type Show = (picture: string, size: { deviceWidth: number; deviceHeight: number 
  */
 export class GuestPictures {
   readonly #page: EnginePage;
-  readonly #show: Show;
+  /** Gets the page's size in points, and the picture. */
+  readonly #show: (picture: string) => void;
   #look: GuestLook = { width: 0, height: 0, scale: 1, visible: false };
   #lastLook = 0;
   /** Done when everything is done that the engine was to do for the pictures. */
@@ -34,7 +32,7 @@ export class GuestPictures {
   #isRepeating = false;
   #silence: NodeJS.Timeout | undefined;
 
-  constructor(page: EnginePage, show: Show) {
+  constructor(page: EnginePage, show: (picture: string) => void) {
     this.#page = page;
     this.#show = show;
     page.on("opened", (session) => {
@@ -66,8 +64,9 @@ export class GuestPictures {
 
   #take({ data, sessionId, metadata }: Protocol.Page.ScreencastFrameEvent): void {
     this.#series = sessionId;
-    const { monotonicTimestamp: taken = this.#lastTaken } = metadata;
-    const isNew = data !== this.#last;
+    const { monotonicTimestamp: taken = this.#lastTaken, deviceWidth, deviceHeight } = metadata;
+    const picture = `${deviceWidth}x${deviceHeight} ${data}`;
+    const isNew = picture !== this.#last;
     // The engine packs several pictures at once, and an older one may be ready last.
     if (taken < this.#lastTaken || !isNew) {
       if (!isNew && this.#isRepeating) clearTimeout(this.#silence);
@@ -75,9 +74,9 @@ export class GuestPictures {
       return;
     }
     this.#isRepeating = false;
-    this.#last = data;
+    this.#last = picture;
     this.#lastTaken = taken;
-    this.#show(data, metadata);
+    this.#show(picture);
     this.#repeatAfter(SILENCE_MS);
   }
 

@@ -40,9 +40,7 @@ export class Guest {
     this.#questions = new GuestQuestions(this.page, (question, withdrawn) =>
       home.ask(question, owner.window ?? undefined, withdrawn),
     );
-    this.#pictures = new GuestPictures(this.page, (picture, { deviceWidth, deviceHeight }) =>
-      document.say("guest-frame", `${name} ${deviceWidth}x${deviceHeight} ${picture}`),
-    );
+    this.#pictures = new GuestPictures(this.page, (picture) => document.say("guest-frame", `${name} ${picture}`));
     this.page.on("opened", (session) => {
       session.parent!.send("Browser.setDownloadBehavior", { behavior: "deny" }).catch(ignoreGone);
     });

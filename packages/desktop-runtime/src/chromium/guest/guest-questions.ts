@@ -10,19 +10,26 @@ export class GuestQuestions {
   readonly #ask: Ask;
   #hasAsked = false;
   #isSilenced = false;
+  /** The person has sent the page somewhere. What comes next is heard again. */
+  #isLeft = false;
   /** Withdraws the question that is open. */
   #withdrawn = new AbortController();
 
   constructor(page: EnginePage, ask: Ask) {
     this.#page = page;
     this.#ask = ask;
+    page.on("document", () => {
+      this.#withdrawn.abort();
+      if (!this.#isLeft) return;
+      this.#hasAsked = false;
+      this.#isSilenced = false;
+      this.#isLeft = false;
+    });
   }
 
-  /** The page is sent somewhere else: what it has asked doesn't matter any more, and what comes next is heard again. */
   leave(): void {
     this.#withdrawn.abort();
-    this.#hasAsked = false;
-    this.#isSilenced = false;
+    this.#isLeft = true;
   }
 
   /** When an agent gets to work, nobody may be there to give an answer. */

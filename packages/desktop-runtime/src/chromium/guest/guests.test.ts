@@ -124,15 +124,14 @@ test("a page that asks without end can be silenced, and asks again once the pers
        for (const { addedNodes } of changes) for (const { localName } of addedNodes) asked += localName === "quillmoor-dialog";
      }).observe(document.documentElement, { childList: true }); 0`,
   );
-  await run(guest, `setTimeout(() => { for (let i = 0; i < 100; i++) alert(i); globalThis.hasEnded = true; }); 0`);
+  await run(guest, "setTimeout(() => { for (;;) alert(0); }); 0");
   await becomes(page, "asked === 1");
   await press(page, "Enter");
   await becomes(page, "asked === 2");
   await press(page, "Shift+Tab", " ", "Tab", "Enter");
-  await becomes(guest, "globalThis.hasEnded");
-  assert.equal(await run(page, "asked"), 2);
-
+  await becomes(page, `document.querySelector("quillmoor-dialog") === null`);
   await send(page, guest, `dispatchEvent(new Event("guest-reload"))`);
+  assert.equal(await run(page, "asked"), 2);
   await run(guest, "setTimeout(() => alert(0)); 0");
   await becomes(page, "asked === 3");
 });

@@ -96,7 +96,7 @@ export class Chromium extends Emitter<Pick<RuntimeEvents, "windowBlur">> {
     if (isAwake && page.document !== null) return answerTo(question, page.document, withdrawn);
     if (withdrawn.aborted) return cancelled(question);
     const partition = this.partition();
-    const window = this.createWindow({ title: this.#name, bounds: { width: 460, height: 240 }, partition });
+    const window = this.createWindow({ title: this.#name, bounds: { width: 460, height: 310 }, partition });
     try {
       await window.page.session;
       // A window begins with documents of the engine's own, which go again, and a question with them.

@@ -41,7 +41,8 @@ const LOGGED_LENGTH = 1000;
 let lastClient = 0;
 
 /** What a crashed renderer needs no part in. Whatever else it is sent, nobody answers. */
-const WITHOUT_RENDERER = /^(Target|Browser|Fetch)\.|^Page\.(navigate|reload|close)$/;
+const WITHOUT_RENDERER =
+  /^(Target|Browser|Fetch)\.|^Page\.(navigate|reload|close|getNavigationHistory|navigateToHistoryEntry)$/;
 
 /** Speaks the engine's protocol over its two pipes. Every command ends: those that the engine never answers fail here. */
 export class PipeClient {

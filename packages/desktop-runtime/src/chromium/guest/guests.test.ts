@@ -241,6 +241,17 @@ test("an element whose guest has crashed or lost its engine is empty, until a re
   await seen(BLUE);
 });
 
+test("a person can go back from a page that has crashed", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/red"));
+  await send(page, guest, `setAttribute("src", "${site.url("/blue")}")`);
+  const crashed = new Promise<void>((resolve) => guest.on("rendererGone", resolve));
+  guest.debugger.send("Page.crash").catch(() => {});
+  await crashed;
+  await send(page, guest, `dispatchEvent(new Event("guest-back"))`);
+  assert.equal(guest.url(), site.url("/red"));
+});
+
 test("guests are drawn side by side, and one that nobody sees draws nothing until an agent needs it", async (t) => {
   const page = await real.openPage(t, site.url("/"));
   const hidden = await show(page, site.url("/red"));

@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import type { Protocol } from "devtools-protocol";
 import { Emitter } from "../../emitter.ts";
 import type { Session } from "../engine/pipe-client.ts";
 import type { EnginePage } from "../page/page.ts";
@@ -30,7 +31,13 @@ function open(...pictures: string[]) {
   const guest = new GuestPictures(page, (picture) => shown.push(picture));
   page.emit("opened", session);
   guest.follow({ width: 300, height: 200, scale: 1, visible: true });
-  return { page, guest, shown, begun: () => asked.filter((method) => method === "Page.startScreencast").length };
+  return {
+    page,
+    session,
+    guest,
+    shown,
+    begun: () => asked.filter((method) => method === "Page.startScreencast").length,
+  };
 }
 
 async function letPass(mock: { tick(ms: number): void }, ms: number): Promise<void> {
@@ -64,4 +71,19 @@ test("nothing is drawn for an element that nobody sees", async (t) => {
   const before = begun();
   await letPass(t.mock.timers, 2_000);
   assert.equal(begun(), before);
+});
+
+test("a picture that comes when the page has crashed isn't shown, and the same page is after a reload", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const { page, session, shown } = open("300x200 page");
+  await letPass(t.mock.timers, 20);
+  session.crashed = true;
+  page.emit("rendererGone");
+  const late = { data: "late", sessionId: 1, metadata: { deviceWidth: 300, deviceHeight: 200 } };
+  session.emit("Page.screencastFrame", late as Protocol.Page.ScreencastFrameEvent);
+  assert.deepEqual(shown, ["300x200 page"]);
+  session.crashed = false;
+  page.emit("loaded");
+  await letPass(t.mock.timers, 20);
+  assert.deepEqual(shown, ["300x200 page", "300x200 page"]);
 });

@@ -36,7 +36,10 @@ export class GuestPictures {
     this.#page = page;
     this.#show = show;
     page.on("opened", (session) => {
-      session.on("Page.screencastFrame", (picture) => this.#take(picture));
+      session.on("Page.screencastFrame", (picture) => {
+        // One that was still being packed would look as if the page were there.
+        if (!session.crashed) this.#take(picture);
+      });
       this.#arrange();
     });
     page.on("throttlingChange", () => this.#arrange());

@@ -72,11 +72,13 @@ export class Guest {
     if (active) this.page.change((session) => session.send("Page.bringToFront"));
   }
 
-  /** The person leaves a page. One that hangs would never make room for the next, so its script is ended. */
+  /** The person leaves a page. One that hangs would never make room for the next, so it has to go first. */
   async #leave(go: () => void): Promise<void> {
     this.#questions.leave();
     if ((await this.page.document?.condition()) === "hanging") {
-      this.page.change((session) => session.send("Runtime.terminateExecution"));
+      const session = await this.page.session;
+      // Ending its script is not enough: an endless row of questions goes on.
+      await session.send("Page.crash").catch(ignoreGone);
     }
     go();
   }

@@ -19,15 +19,19 @@ import { placeWindow } from "./open-window.ts";
 async function openProfile(context: TestContext) {
   context.after(await openDisplay());
   const profile = mkdtempSync(join(tmpdir(), "qm-windows-"));
-  const runtime = await openDesktopRuntime("quillmoor-test");
+  const productStorage = await openFilePrivateStorage(join(profile, "private-storage"));
+  const start = async () => {
+    const runtime = await openDesktopRuntime("quillmoor-test");
+    await runtime.takeProfile(profile, join(profile, "desktop.sock"));
+    const desktop = new DesktopState(runtime, { productStorage });
+    desktop.lifecycle = createDesktopLifecycle(desktop, async () => {});
+    return { runtime, desktop };
+  };
+  let { runtime, desktop } = await start();
   context.after(async () => {
     await runtime.close();
     rmSync(profile, { recursive: true, maxRetries: 5 });
   });
-  await runtime.takeProfile(profile, join(profile, "desktop.sock"));
-  const productStorage = await openFilePrivateStorage(join(profile, "private-storage"));
-  const desktop = new DesktopState(runtime, { productStorage });
-  desktop.lifecycle = createDesktopLifecycle(desktop, async () => {});
   const open = async () => {
     const placement = await placeWindow(desktop, { main: true });
     const bounds = windowConstructorBounds(placement);
@@ -38,6 +42,10 @@ async function openProfile(context: TestContext) {
   };
   return {
     open,
+    restart: async () => {
+      await runtime.close();
+      ({ runtime, desktop } = await start());
+    },
     frame: () => readStoredMainWindowFrame(productStorage),
     store: (frame: object) => productStorage.write("main-window-frame", JSON.stringify(frame)),
   };
@@ -50,7 +58,7 @@ function xdotool(...words: string[]): string {
   return status === 0 ? stdout : "";
 }
 
-const hasItsSize = () => xdotool("getwindowgeometry").includes("700x650") || undefined;
+const hasSize = (size: string) => xdotool("getwindowgeometry").includes(size) || undefined;
 
 function close(window: AppWindow): Promise<void> {
   const closed = new Promise<void>((resolve) => window.on("closed", resolve));
@@ -61,7 +69,7 @@ function close(window: AppWindow): Promise<void> {
 test("a real window comes back where the person left it, also maximised", {
   skip: missingForWindows() ?? false,
 }, async (context) => {
-  const { open, frame, store } = await openProfile(context);
+  const { open, restart, frame, store } = await openProfile(context);
   const first = await open();
   const place = { x: 150, y: 90, width: 700, height: 650 };
   await until("stored place", () => {
@@ -72,7 +80,7 @@ test("a real window comes back where the person left it, also maximised", {
   await close(first);
 
   const second = await open();
-  await until("window in its size", hasItsSize);
+  await until("window in its size", () => hasSize("700x650"));
   second.maximize();
   await until("stored state", () => frame()?.maximized || undefined);
   second.hide();
@@ -87,8 +95,16 @@ test("a real window comes back where the person left it, also maximised", {
   assert.deepEqual(third.normalBounds(), place);
   await close(third);
 
-  // The engine has its own memory of how the last window was.
+  // The engine has its own memory of how windows were, and starts with that of its first one.
   store({ ...place, maximized: false });
   await open();
-  await until("window in its size", hasItsSize);
+  await until("window in its size", () => hasSize("700x650"));
+  store({ ...place, maximized: true });
+  await restart();
+  const fifth = await open();
+  await until("maximised window", () => fifth.maximized || undefined);
+  store({ ...place, width: 600, maximized: false });
+  await restart();
+  await open();
+  await until("window in its new size", () => hasSize("600x650"));
 });

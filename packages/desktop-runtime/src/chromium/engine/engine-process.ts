@@ -27,6 +27,9 @@ const DIRECTORY_PATIENCE_MS = 5000;
 const RETRY_MS = 100;
 const KEPT_ERROR_LENGTH = 2000;
 
+/** In the address of each window but the engine's first. */
+export const LATER_WINDOW = "<!--";
+
 /** What the last engine called itself, without the word that tells sites that there is no window. */
 let plainUserAgent: string | undefined;
 
@@ -43,7 +46,7 @@ export class EngineProcess {
   static async start(options: EngineOptions): Promise<EngineProcess> {
     const deadline = performance.now() + DIRECTORY_PATIENCE_MS;
     mkdirSync(options.directory, { recursive: true, mode: 0o700 });
-    forgetZoom(join(options.directory, "Default", "Preferences"));
+    forgetLooks(join(options.directory, "Default", "Preferences"));
     for (;;) {
       const engine = new EngineProcess(options);
       let isHanging = false;
@@ -163,16 +166,30 @@ function unboxedForRoot(): string[] {
   return process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : [];
 }
 
-/** Zoom is kept for each host, and every start begins without any. */
-function forgetZoom(path: string): void {
-  let preferences: { partition?: { per_host_zoom_levels?: unknown } };
+interface Preferences {
+  partition?: { per_host_zoom_levels?: object };
+  browser?: { app_window_placement?: Record<string, { maximized?: boolean }> };
+}
+
+/**
+ * Every start begins without zoom, which is kept for each host. Of the windows only the first one's place is kept, and none
+ * opens maximised: a slow window manager would do that only after it was put into its place.
+ */
+function forgetLooks(path: string): void {
+  let preferences: Preferences;
   try {
     preferences = JSON.parse(readFileSync(path, "utf8"));
   } catch {
     // There are none yet, or none that the engine could read either.
     return;
   }
-  if (preferences.partition?.per_host_zoom_levels === undefined) return;
-  delete preferences.partition.per_host_zoom_levels;
-  replacePrivateFile(path, JSON.stringify(preferences));
+  const before = JSON.stringify(preferences);
+  delete preferences.partition?.per_host_zoom_levels;
+  const places = preferences.browser?.app_window_placement ?? {};
+  for (const [address, place] of Object.entries(places)) {
+    if (address.includes(LATER_WINDOW)) delete places[address];
+    else place.maximized = false;
+  }
+  const after = JSON.stringify(preferences);
+  if (after !== before) replacePrivateFile(path, after);
 }

@@ -1,8 +1,7 @@
 import type { Protocol } from "devtools-protocol";
-import { type EngineOptions, EngineProcess } from "./engine-process.ts";
+import { type EngineOptions, EngineProcess, LATER_WINDOW } from "./engine-process.ts";
 import type { Session } from "./pipe-client.ts";
 
-/** The same for every window: Chromium opens each where the last one of that address was, so nothing jumps. */
 const WINDOW_ADDRESS = "data:text/html,<title>Quillmoor</title><meta%20name=color-scheme%20content='light%20dark'>";
 
 /** How long a page that nobody asked for may take to say where it wants to go. */
@@ -27,6 +26,7 @@ export class Engine {
   /** A page that was needed before anybody wanted one. The next one to be opened is this. */
   #spare: Session | null = null;
   #wish: { page: PageGuard; url: string; background: boolean } | null = null;
+  #windows = 0;
 
   static async start(options: EngineOptions): Promise<Engine> {
     const engine = new Engine(await EngineProcess.start(options));
@@ -111,17 +111,21 @@ export class Engine {
   }
 
   async #createWindow(): Promise<Session> {
+    // Chromium opens a window as the last one of its address was, also maximised. The first one of each start thus doesn't
+    // jump to its place. A later one has an address that was never used.
+    const address = this.#windows === 0 ? WINDOW_ADDRESS : `${WINDOW_ADDRESS}${LATER_WINDOW}${this.#windows}-->`;
+    this.#windows++;
     const arrived = new Promise<void>((resolve) => {
       const off = this.browser.on("Target.attachedToTarget", ({ targetInfo }) => {
-        if (targetInfo.url !== WINDOW_ADDRESS) return;
+        if (targetInfo.url !== address) return;
         off();
         resolve();
       });
       this.browser.on("ended", resolve);
     });
-    await this.process.openWindow(WINDOW_ADDRESS);
+    await this.process.openWindow(address);
     await arrived;
-    return this.#take((arrival) => arrival.targetInfo.url === WINDOW_ADDRESS);
+    return this.#take((arrival) => arrival.targetInfo.url === address);
   }
 
   #take(isWanted: (arrival: Protocol.Target.AttachedToTargetEvent) => boolean): Session {

@@ -41,8 +41,6 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
   #arranged = Promise.resolve();
   /** When a window that was to be maximised is taken for one that won't be. */
   #maximizingUntil = 0;
-  /** Until then a window that nobody has maximised is put back into its place, unless it has been there. */
-  #openingUntil = 0;
 
   constructor(options: WindowOptions, { blurred, ...parts }: WindowParts) {
     super();
@@ -99,7 +97,6 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
   }
 
   maximize(): void {
-    this.#openingUntil = 0;
     this.#maximizingUntil = performance.now() + MAXIMIZING_MS;
     this.#arrange(() => setBounds(this.page, { windowState: "maximized" }));
   }
@@ -167,17 +164,8 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
       session.send("Runtime.evaluate", { expression: `document.title = ${JSON.stringify(this.#options.title)}` }),
       touch(session),
       paint(session, this.#background),
-      this.#takePlace(session),
+      this.#place(session).then((place) => setBounds(this.page, place)),
     ]);
-    // One that was to be maximised from the start stays so.
-    if (this.#maximizingUntil === 0) this.#openingUntil = performance.now() + MAXIMIZING_MS;
-  }
-
-  async #takePlace(session: Session): Promise<void> {
-    const place = await this.#place(session);
-    // The engine opens a window as the last one was closed, and moves none that is maximised.
-    await setBounds(this.page, { windowState: "normal" });
-    await setBounds(this.page, place);
   }
 
   async #place(session: Session): Promise<Bounds> {
@@ -214,17 +202,12 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
   }
 
   async #check(): Promise<void> {
-    const session = await this.#openSession();
+    await this.#openSession();
     if (!this.visible && this.minimized) return;
     const reading = await readBounds(this.page);
     const isSettled = isSame(reading, this.#reading);
     this.#reading = reading;
     if (!isSettled) return;
-    if (performance.now() < this.#openingUntil) {
-      // A slow window manager has only now done what the engine asked of it at first.
-      if (reading.windowState === "maximized") return this.#takePlace(session);
-      if (reading.width === this.#normal.width && reading.height === this.#normal.height) this.#openingUntil = 0;
-    }
     if (isSame(reading, this.#bounds)) return;
     if (reading.windowState === "normal" && performance.now() < this.#maximizingUntil) return;
     this.#maximizingUntil = 0;

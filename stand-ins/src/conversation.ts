@@ -7,10 +7,10 @@ import type {
   MessagePage,
 } from "@quillmoor/access-control/channels/channel-records";
 import type { ExecutionRequestView } from "@quillmoor/access-control/collaboration/core/request-lookups";
-import type { SendResult } from "@quillmoor/access-control/collaboration/core/send-keys";
 import type { HumanLogin } from "@quillmoor/access-control/identity/logins/human-accounts";
 import { MAX_CONTENT } from "@quillmoor/access-control/ledger/fields";
 import type { ExecutionState } from "@quillmoor/access-control/ledger/ledger-rows";
+import type { SendResult } from "@quillmoor/access-control/ledger/sends";
 import { parsePrincipal, type VerifiedPrincipal } from "@quillmoor/identity-core/principal";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { NetworkSide } from "./network-side.ts";

@@ -1,8 +1,7 @@
 import { cpSync } from "node:fs";
 import { join } from "node:path";
-import type { ExecutionIntent } from "@quillmoor/access-control/collaboration/core/execution-requests";
-import type { SendResult } from "@quillmoor/access-control/collaboration/core/send-keys";
 import type { HumanLogin } from "@quillmoor/access-control/identity/logins/human-accounts";
+import type { ExecutionIntent, SendResult } from "@quillmoor/access-control/ledger/sends";
 import type { OrchestrationTransport } from "@quillmoor/access-control/orchestration/client/orchestration-runtime-contract";
 import { nodeOrchestrationTransport } from "@quillmoor/access-control/orchestration/client/orchestration-transports";
 import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";

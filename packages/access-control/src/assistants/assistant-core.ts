@@ -2,16 +2,20 @@ import { randomUUID } from "@quillmoor/encoding/digests";
 import type { ActorContext, AssistantBotBinding } from "@quillmoor/identity-core/types";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { SqlAccess } from "@quillmoor/sql/statements";
-import type { Collaboration } from "../collaboration/collaboration.ts";
+import type { ChannelSummary } from "../channels/channel-records.ts";
+import type { NativeChannels } from "../channels/native-channels.ts";
+import type { ActorStore } from "../identity/actors/actor-store.ts";
+import type { ActorMessageRow } from "../ledger/ledger-rows.ts";
 import { insertAudit } from "../ledger/ledger-writes.ts";
+import type { SendResult } from "../ledger/sends.ts";
 import { bounded, fail } from "./assistant-input.ts";
 import type { AssistantRow, PersonalAssistantView } from "./assistant-records.ts";
 
 /** What the rooms of the personal assistants share: all else is in the database. */
 export class AssistantCore extends SqlAccess {
-  readonly service: Collaboration;
+  readonly service: AssistantService;
 
-  constructor(service: Collaboration, database: SqlDatabase) {
+  constructor(service: AssistantService, database: SqlDatabase) {
     super(database);
     this.service = service;
   }
@@ -25,6 +29,18 @@ export class AssistantCore extends SqlAccess {
       at: this.service.now(),
     });
   }
+}
+
+/** What the assistants need of the collaboration service. */
+export interface AssistantService {
+  readonly actors: ActorStore;
+  readonly channels: NativeChannels;
+  readonly now: () => number;
+  admittedActor(actorId: string): boolean;
+  openChannelDirect(context: ActorContext, targetActorId: string): ChannelSummary;
+  send(context: ActorContext, body: unknown): SendResult;
+  messages(context: ActorContext, peerActorId: string, after: number, limit: number): ActorMessageRow[];
+  crewOwnedMessages(botId: string, messageIds: readonly string[]): ReadonlySet<string>;
 }
 
 export const SELECT_ASSISTANT = `
@@ -101,7 +117,7 @@ export function view({ service }: AssistantCore, row: AssistantRow): PersonalAss
   };
 }
 
-export function binding({ actors }: Collaboration, row: AssistantRow): AssistantBotBinding {
+export function binding({ actors }: AssistantService, row: AssistantRow): AssistantBotBinding {
   return {
     serverId: actors.authority,
     botId: row.botId,

@@ -1,9 +1,9 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
-import type { Collaboration } from "../collaboration/collaboration.ts";
 import { type AssistantThreadAllocation, recordAllocation } from "./thread-allocations.ts";
 import {
   AssistantThreadCore,
+  type AssistantThreadService,
   fail,
   type Params,
   type ProfileGuard,
@@ -21,7 +21,7 @@ import * as profiles from "./thread-profiles.ts";
 export class AssistantThreadStore {
   readonly #core: AssistantThreadCore;
 
-  constructor(service: Collaboration, database: SqlDatabase) {
+  constructor(service: AssistantThreadService, database: SqlDatabase) {
     this.#core = new AssistantThreadCore(service, database);
   }
 

@@ -1,8 +1,8 @@
 import { isWholeNumber } from "@quillmoor/encoding/value-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import { type FilePiece, filePiece } from "../channels/channel-files.ts";
-import type { SendResult } from "../collaboration/core/send-keys.ts";
 import { invalidInput, parameters } from "../ledger/fields.ts";
+import type { SendResult } from "../ledger/sends.ts";
 import type { AssistantCore } from "./assistant-core.ts";
 import { bounded, fail } from "./assistant-input.ts";
 import type { OwnMessage } from "./assistant-records.ts";

@@ -1,12 +1,11 @@
 import type { ActorContext, ActorRecord } from "@quillmoor/identity-core/types";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import type { FilePiece } from "../channels/channel-files.ts";
-import type { Collaboration } from "../collaboration/collaboration.ts";
-import type { SendResult } from "../collaboration/core/send-keys.ts";
 import { parameters } from "../ledger/fields.ts";
+import type { SendResult } from "../ledger/sends.ts";
 import * as bots from "./assistant-bots.ts";
 import * as claims from "./assistant-claims.ts";
-import { AssistantCore, byActor, owned, requireHuman, view } from "./assistant-core.ts";
+import { AssistantCore, type AssistantService, byActor, owned, requireHuman, view } from "./assistant-core.ts";
 import * as hosting from "./assistant-hosting.ts";
 import { environment, fail } from "./assistant-input.ts";
 import type * as records from "./assistant-records.ts";
@@ -24,7 +23,7 @@ import { PERSONAL_ASSISTANT_PREFIX } from "./personal-assistant-methods.ts";
 export class PersonalAssistants {
   readonly #core: AssistantCore;
 
-  constructor(service: Collaboration, database: SqlDatabase) {
+  constructor(service: AssistantService, database: SqlDatabase) {
     this.#core = new AssistantCore(service, database);
   }
 

@@ -1,19 +1,22 @@
-import { parseConversationRef } from "@quillmoor/appserver-protocol/collaboration";
+import { type ConversationRef, parseConversationRef } from "@quillmoor/appserver-protocol/collaboration";
 import { isRecord, isText } from "@quillmoor/encoding/value-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { SqlAccess } from "@quillmoor/sql/statements";
-import type { Collaboration } from "../collaboration/collaboration.ts";
+import type { ExecutionBinding } from "../ledger/execution-port.ts";
 import { codedError } from "../ledger/fields.ts";
 import { insertAudit } from "../ledger/ledger-writes.ts";
+import type { ConversationDeliveryReceipt, ConversationLookup, ExecutionIntent, SendResult } from "../ledger/sends.ts";
+import type { ThreadOrchestrationLedger } from "../orchestration/threads/orchestration-ledger.ts";
+import type { AssistantService } from "./assistant-core.ts";
 import { PersonalAssistants } from "./personal-assistants.ts";
 
 /** What the rooms of the assistants' threads share: all else is in the database. */
 export class AssistantThreadCore extends SqlAccess {
-  readonly service: Collaboration;
+  readonly service: AssistantThreadService;
   readonly assistants: PersonalAssistants;
 
-  constructor(service: Collaboration, database: SqlDatabase) {
+  constructor(service: AssistantThreadService, database: SqlDatabase) {
     super(database);
     this.service = service;
     this.assistants = new PersonalAssistants(service, database);
@@ -23,6 +26,27 @@ export class AssistantThreadCore extends SqlAccess {
     const action = `assistant-thread.${word}`;
     insertAudit(this.database, { action, actorId, resourceId, detail: {}, at: this.service.now() });
   }
+}
+
+/** What the assistants' threads need of the collaboration service, besides what the assistants do. */
+export interface AssistantThreadService extends AssistantService {
+  readonly orchestration: ThreadOrchestrationLedger;
+  conversationAllowed(context: ActorContext, ref: ConversationRef, action: string): boolean;
+  sendAssistantThread(context: ActorContext, send: AssistantThreadSend): SendResult;
+  lookupConversation(context: ActorContext, reference: unknown, operationKey: string): ConversationLookup;
+  conversationDeliveryBinding(context: ActorContext, receipt: ConversationDeliveryReceipt): ExecutionBinding;
+}
+
+/** What an assistant asks of a thread that its owner opened to it. */
+export interface AssistantThreadSend {
+  /** The assistant operation, under whose id the send is done once. */
+  readonly id: string;
+  readonly profile: string;
+  readonly revision: number;
+  readonly epoch: string;
+  readonly reference: ConversationRef;
+  readonly content: string;
+  readonly execution?: ExecutionIntent;
 }
 
 // Rows leave under their column names

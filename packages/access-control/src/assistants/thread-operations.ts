@@ -3,8 +3,7 @@ import { canonicalDigest } from "@quillmoor/encoding/canonical-digest";
 import { randomUUID } from "@quillmoor/encoding/digests";
 import { isWholeNumber } from "@quillmoor/encoding/value-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
-import type { ExecutionIntent } from "../collaboration/core/execution-requests.ts";
-import type { SendResult } from "../collaboration/core/send-keys.ts";
+import type { ExecutionIntent, SendResult } from "../ledger/sends.ts";
 import type { AssistantReadAuthority } from "./assistant-records.ts";
 import {
   type AssistantThreadCore,

@@ -190,6 +190,18 @@ export interface ChannelFile extends ChannelImage {
   readonly name: string;
 }
 
+/** One command of an outside messaging connection. */
+export interface ChannelSyncRequest {
+  readonly method: string;
+  readonly params: unknown;
+}
+
+/** What it answers, with the changes that its caller publishes. */
+export interface ChannelSyncPacket {
+  readonly result: unknown;
+  readonly changes: readonly ChannelChange[];
+}
+
 /** What an outside messaging transport reports of its own group. */
 export interface ExternalGroupProjection {
   readonly name?: string;

@@ -3,9 +3,9 @@ import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { SqlDatabase, SqlRow } from "@quillmoor/sql/contract";
 import { requireSynchronous } from "@quillmoor/sql/synchronous";
 import type { PersonalReadGuard } from "../assistants/owner-reads.ts";
-import type { Collaboration } from "../collaboration/collaboration.ts";
-import type { ChannelChange, OutsideSender, PresentationScope } from "./channel-records.ts";
-import type { ChannelSyncRequest } from "./connections/native-channel-sync.ts";
+import type { ActorStore } from "../identity/actors/actor-store.ts";
+import type { ChannelSyncPacket, ChannelSyncRequest, OutsideSender, PresentationScope } from "./channel-records.ts";
+import type { NativeChannels } from "./native-channels.ts";
 
 /**
  * What a deployment adds to channels and communication. Every member is optional, and without it the system does
@@ -16,21 +16,21 @@ export interface CommunicationExtension {
 
   /** Takes a channel sync command over, inside its transaction. */
   synchronize?(
-    service: Collaboration,
+    service: ChannelService,
     database: SqlDatabase,
     request: ChannelSyncRequest,
-  ): { readonly result: unknown; readonly changes: readonly ChannelChange[] } | false | undefined;
+  ): ChannelSyncPacket | false | undefined;
   /** Takes a channel sync request over before it reaches the storage. */
   synchronizeOwner?(
-    collaboration: Collaboration,
+    collaboration: ChannelService,
     request: ChannelSyncRequest,
   ): { readonly result: unknown } | undefined;
   /** Decides whether a queued message may still go out; any answer but undefined decides, and only true allows. */
-  deliveryAllowed?(service: Collaboration, database: SqlDatabase, row: SqlRow): unknown;
+  deliveryAllowed?(service: ChannelService, database: SqlDatabase, row: SqlRow): unknown;
   /** Values that also tell two arrivals under one id apart. */
   fingerprint?(arrival: unknown): readonly unknown[] | null | undefined;
   arrival?(
-    service: Collaboration,
+    service: ChannelService,
     database: SqlDatabase,
     arrival: unknown,
     sourceRow: SqlRow,
@@ -38,20 +38,20 @@ export interface CommunicationExtension {
   ): unknown;
   replyTarget?(database: SqlDatabase, messageId: string): unknown;
   outboundMentions?(
-    service: Collaboration,
+    service: ChannelService,
     database: SqlDatabase,
     row: SqlRow,
     mentions: readonly unknown[],
   ): readonly unknown[] | undefined;
   outboundPresentation?(
-    service: Collaboration,
+    service: ChannelService,
     database: SqlDatabase,
     row: SqlRow,
   ): { readonly role?: unknown; readonly format?: unknown } | undefined;
 
   /** Takes a communication method over, inside its transaction. */
   command?(
-    service: Collaboration,
+    service: ChannelService,
     database: SqlDatabase,
     assistants: object,
     context: ActorContext,
@@ -59,7 +59,7 @@ export interface CommunicationExtension {
     params: unknown,
   ): { readonly result: unknown; readonly personalReadGuard?: PersonalReadGuard | undefined } | false | undefined;
   groupCreated?(
-    service: Collaboration,
+    service: ChannelService,
     database: SqlDatabase,
     context: ActorContext,
     channelId: string,
@@ -71,19 +71,19 @@ export interface CommunicationExtension {
   ): unknown;
   /** Hears of a change to a group before it is applied, the first time its key is used; a failure refuses it. */
   groupMutation?(
-    collaboration: Collaboration,
+    collaboration: ChannelService,
     database: SqlDatabase,
     context: ActorContext,
     channelId: string,
     key: string,
     mutation: GroupMutation,
   ): unknown;
-  mentionDelivery?(collaboration: Collaboration, database: SqlDatabase, channelId: string, actorId: string): unknown;
+  mentionDelivery?(collaboration: ChannelService, database: SqlDatabase, channelId: string, actorId: string): unknown;
   /** Whether an outside connection takes files; only true does. */
   channelFiles?(source: string): unknown;
   /** Hears of a message in a group; with a target, true says that the extension has woken it. */
   nativeMessage?(
-    collaboration: Collaboration,
+    collaboration: ChannelService,
     database: SqlDatabase,
     context: ActorContext,
     channelId: string,
@@ -91,20 +91,33 @@ export interface CommunicationExtension {
     body: string,
     target?: string,
   ): unknown;
-  groupDisplayTitle?(collaboration: Collaboration, database: SqlDatabase, channelId: string): string | null | undefined;
+  groupDisplayTitle?(
+    collaboration: ChannelService,
+    database: SqlDatabase,
+    channelId: string,
+  ): string | null | undefined;
   avatar?(
-    collaboration: Collaboration,
+    collaboration: ChannelService,
     database: SqlDatabase,
     subject: { readonly actorId: string } | OutsideSender,
     scope: PresentationScope,
   ): unknown;
   /** The id of the human actor who is known to be this outside sender. */
   senderHuman?(
-    collaboration: Collaboration,
+    collaboration: ChannelService,
     database: SqlDatabase,
     subject: OutsideSender,
     scope: PresentationScope,
   ): unknown;
+}
+
+/**
+ * The collaboration service, as far as channels know it. Hooks get the whole of it: one that needs more declares its
+ * parameter as `Collaboration`.
+ */
+export interface ChannelService {
+  readonly actors: ActorStore;
+  readonly channels: NativeChannels;
 }
 
 type GroupMutation =

@@ -3,9 +3,13 @@ import type { ConversationRef } from "@quillmoor/appserver-protocol/collaboratio
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import type { ServerDatabaseHandle } from "@quillmoor/storage-node/types";
-import type { AssistantThreadGuard } from "../assistants/thread-core.ts";
-import type { ChannelImage, ChannelMessageView, ChannelSummary } from "../channels/channel-records.ts";
-import type { ChannelSyncRequest } from "../channels/connections/native-channel-sync.ts";
+import type { AssistantThreadGuard, AssistantThreadSend } from "../assistants/thread-core.ts";
+import type {
+  ChannelImage,
+  ChannelMessageView,
+  ChannelSummary,
+  ChannelSyncRequest,
+} from "../channels/channel-records.ts";
 import type { NativeChannels } from "../channels/native-channels.ts";
 import type { CrewContact } from "../crews/crew-contact.ts";
 import type { CrewPass } from "../crews/crew-records.ts";
@@ -25,12 +29,12 @@ import type {
 import type { InputOrigin } from "../ledger/input-origins.ts";
 import * as origins from "../ledger/input-origins.ts";
 import type { ActorMessageRow, InboxRow } from "../ledger/ledger-rows.ts";
+import type { ConversationDeliveryReceipt, ConversationLookup, SendResult } from "../ledger/sends.ts";
 import * as acks from "../orchestration/threads/orchestration-acks.ts";
 import type { ThreadOrchestrationLedger } from "../orchestration/threads/orchestration-ledger.ts";
 import type { CreationReceipts } from "./conversations/conversation-creation.ts";
 import * as creation from "./conversations/conversation-creation.ts";
 import * as proxy from "./conversations/conversation-proxy.ts";
-import type { AssistantThreadSend } from "./conversations/conversation-sends.ts";
 import * as conversationSends from "./conversations/conversation-sends.ts";
 import * as tools from "./conversations/conversation-tools.ts";
 import * as delegations from "./conversations/delegation-authorities.ts";
@@ -46,14 +50,12 @@ import * as access from "./core/access.ts";
 import { assistantThreadGuard } from "./core/assistant-line.ts";
 import type { AssistantThreads, CollaborationSpaces, PersonalAssistantHost } from "./core/attached-parts.ts";
 import { type CollaborationCapabilities, capabilities } from "./core/capabilities.ts";
-import type { ConversationDeliveryReceipt, ConversationLookup } from "./core/conversation-deliveries.ts";
 import * as deliveries from "./core/conversation-deliveries.ts";
 import { CollaborationCore } from "./core/core.ts";
 import * as authorization from "./core/input-authorization.ts";
 import type { ExecutionRequestView } from "./core/request-lookups.ts";
 import * as lookups from "./core/request-lookups.ts";
 import * as bindings from "./core/run-bindings.ts";
-import type { SendResult } from "./core/send-keys.ts";
 import type { ExecutionStorage } from "./core/storage-clients.ts";
 import * as assistants from "./network/assistant-routing.ts";
 import * as cancellation from "./network/cancellation.ts";

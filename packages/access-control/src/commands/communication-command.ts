@@ -1,8 +1,6 @@
-import type { ActorContext, ActorRecord, CredentialRow } from "@quillmoor/identity-core/types";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { readTransaction } from "@quillmoor/sql/read-transaction";
 import { AssistantThreadStore } from "../assistants/assistant-thread-store.ts";
-import type { PersonalReadGuard } from "../assistants/owner-reads.ts";
 import { PERSONAL_ASSISTANT_PREFIX } from "../assistants/personal-assistant-methods.ts";
 import { PersonalAssistants } from "../assistants/personal-assistants.ts";
 import type { ChannelChange } from "../channels/channel-records.ts";
@@ -10,30 +8,11 @@ import { callExtensionHook, communicationExtension } from "../channels/communica
 import type { Collaboration } from "../collaboration/collaboration.ts";
 import { CollaborationError, plainError } from "../ledger/fields.ts";
 import type { CommunicationMethod, Published } from "./communication-method.ts";
+import type { CommunicationPacket, CommunicationRequest } from "./communication-packet.ts";
 import { assistantMethods, personalAssistantCommand } from "./methods-assistant.ts";
 import { channelMethods } from "./methods-channels.ts";
 import { crewMethods } from "./methods-crew.ts";
 import { directMethods } from "./methods-direct.ts";
-
-/** One communication command, on its way from the network side to the storage. */
-export interface CommunicationRequest {
-  readonly context: ActorContext;
-  readonly method: string;
-  readonly params: unknown;
-  /** The engine host for which an assistant's thread command runs. */
-  readonly executionScope?: { readonly serverId: string; readonly hostId: string };
-}
-
-/** What a communication command answers, with everything that the network side publishes once it has committed. */
-export interface CommunicationPacket {
-  readonly result: unknown;
-  readonly changes: readonly ChannelChange[];
-  readonly createdActors: readonly ActorRecord[];
-  readonly createdCredential?: CredentialRow;
-  /** Absent when the command revoked none. */
-  readonly retiredCredentials?: readonly string[];
-  readonly personalReadGuard?: PersonalReadGuard;
-}
 
 const ASSISTANT_THREAD_PREFIX = "assistant-thread/";
 

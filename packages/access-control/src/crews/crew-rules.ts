@@ -1,12 +1,11 @@
 import type { SqlDatabase } from "@quillmoor/sql/contract";
-import type { Collaboration } from "../collaboration/collaboration.ts";
 import type { ActorStore } from "../identity/actors/actor-store.ts";
 import { CrewContact } from "./crew-contact.ts";
 import { CrewWork } from "./crew-work.ts";
 
 /** Gives a collaboration service beside the server database the rules of crews, for as long as it lives. */
 export function attachCrewRules(
-  collaboration: Pick<Collaboration, "attachCrew">,
+  collaboration: { attachCrew(contact: CrewContact, work: CrewWork): void },
   database: SqlDatabase,
   actors: ActorStore,
   now: () => number,

@@ -1,12 +1,11 @@
 import { randomUUID } from "@quillmoor/encoding/digests";
 import { isText, isWholeNumber } from "@quillmoor/encoding/value-rules";
 import type { SqlDatabase, SqlRow } from "@quillmoor/sql/contract";
-import type { Collaboration } from "../../collaboration/collaboration.ts";
 import { plainError } from "../../ledger/fields.ts";
 import { type FileBytes, fileBytes } from "../channel-files.ts";
 import { readChannelMentions } from "../channel-mentions.ts";
 import type { ChannelImage, DeliveryState } from "../channel-records.ts";
-import { callExtensionHook } from "../communication-extension.ts";
+import { type ChannelService, callExtensionHook } from "../communication-extension.ts";
 import { type ConnectionCommand, LEGACY_CONNECTION, validText } from "./connection-command.ts";
 
 const CLAIM_ROUNDS = 32;
@@ -102,7 +101,7 @@ export function attribution(command: ConnectionCommand): void {
 }
 
 /** Whether the author still has the authority under which it wrote the message. */
-function deliveryAllowed(service: Collaboration, database: SqlDatabase, row: OutboxRow): boolean {
+function deliveryAllowed(service: ChannelService, database: SqlDatabase, row: OutboxRow): boolean {
   const { channels, actors } = service;
   if (!channels.isActive(row.channel_id)) return false;
   const decision = callExtensionHook("deliveryAllowed", service, database, row);
@@ -184,7 +183,7 @@ function outboundDelivery(command: ConnectionCommand, row: OutboxRow, attemptId:
   };
 }
 
-function roleOf(actor: ReturnType<Collaboration["actors"]["get"]>): "human" | "agent" | "system" {
+function roleOf(actor: ReturnType<ChannelService["actors"]["get"]>): "human" | "agent" | "system" {
   if (!actor) return "system";
   return actor.kind === "human" ? "human" : "agent";
 }

@@ -1,9 +1,9 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { preparedOnce } from "@quillmoor/sql/statements";
-import type { Collaboration } from "../../collaboration/collaboration.ts";
 import { plainError } from "../../ledger/fields.ts";
 import type { ChannelImage } from "../channel-records.ts";
+import type { ChannelService } from "../communication-extension.ts";
 
 /** The longest message that an outside connection carries. */
 const MAX_DELIVERY_TEXT = 4096;
@@ -29,7 +29,7 @@ export function activeSource(database: SqlDatabase, channelId: string): ActiveSo
  */
 export function enqueueChannelDelivery(
   database: SqlDatabase,
-  service: Pick<Collaboration, "channels">,
+  service: ChannelService,
   context: ActorContext,
   channelId: string,
   messageId: string,

@@ -1,10 +1,10 @@
 import { isText } from "@quillmoor/encoding/value-rules";
 import type { SqlDatabase, SqlRow } from "@quillmoor/sql/contract";
 import { SqlAccess } from "@quillmoor/sql/statements";
-import type { Collaboration } from "../../collaboration/collaboration.ts";
 import { plainError } from "../../ledger/fields.ts";
 import { announceMessage } from "../../ledger/ledger-writes.ts";
 import type { ChannelChange } from "../channel-records.ts";
+import type { ChannelService } from "../communication-extension.ts";
 
 /** The connection of those who name none, and of sources from before connections had names. */
 export const LEGACY_CONNECTION = "legacy";
@@ -24,11 +24,11 @@ export interface SourceRow extends SqlRow {
 
 /** One command of an outside messaging connection while it runs, inside its transaction. */
 export class ConnectionCommand extends SqlAccess {
-  readonly service: Collaboration;
+  readonly service: ChannelService;
   readonly params: Readonly<Record<string, unknown>>;
   readonly changes: ChannelChange[] = [];
 
-  constructor(service: Collaboration, database: SqlDatabase, params: unknown) {
+  constructor(service: ChannelService, database: SqlDatabase, params: unknown) {
     super(database);
     this.service = service;
     this.params = Object(params);

@@ -1,24 +1,13 @@
 import type { HumanReservation } from "@quillmoor/identity-core/types";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
-import type { Collaboration } from "../../collaboration/collaboration.ts";
 import { plainError } from "../../ledger/fields.ts";
-import type { ChannelChange } from "../channel-records.ts";
-import { callExtensionHook } from "../communication-extension.ts";
+import type { ChannelSyncPacket, ChannelSyncRequest } from "../channel-records.ts";
+import { type ChannelService, callExtensionHook } from "../communication-extension.ts";
 import { imageReady, pendingImage } from "./arrival-images.ts";
 import { externalHistory, ingest, received } from "./channel-arrivals.ts";
 import { attachmentChunk, attribution, check, claim, settle } from "./channel-deliveries.ts";
 import { addSource, configure, deactivate, retireSource } from "./channel-sources.ts";
 import { ConnectionCommand } from "./connection-command.ts";
-
-export interface ChannelSyncRequest {
-  readonly method: string;
-  readonly params: unknown;
-}
-
-export interface ChannelSyncPacket {
-  readonly result: unknown;
-  readonly changes: readonly ChannelChange[];
-}
 
 const commands = new Map<string, (command: ConnectionCommand) => unknown>(
   Object.entries({
@@ -48,7 +37,7 @@ const commands = new Map<string, (command: ConnectionCommand) => unknown>(
  * changes after it.
  */
 export function channelSyncCommand(
-  service: Collaboration,
+  service: ChannelService,
   database: SqlDatabase,
   request: ChannelSyncRequest,
 ): ChannelSyncPacket {

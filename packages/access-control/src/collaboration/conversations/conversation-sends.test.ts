@@ -3,9 +3,9 @@ import { test } from "node:test";
 import { encodeConversationRef } from "@quillmoor/appserver-protocol/collaboration";
 import { sha256Hex } from "@quillmoor/encoding/digests";
 import { inputIdOf } from "../../ledger/input-origins.ts";
+import type { SendResult } from "../../ledger/sends.ts";
 import { openTestAssistants } from "../../testing/test-assistants.ts";
 import { openTestCollaboration } from "../../testing/test-collaboration.ts";
-import type { SendResult } from "../core/send-keys.ts";
 
 test("a send is stored as a message with a request that a turn works on it", () => {
   const fixture = openSends();

@@ -4,14 +4,16 @@ import {
   parseConversationRef,
 } from "@quillmoor/appserver-protocol/collaboration";
 import type { ActorContext } from "@quillmoor/identity-core/types";
+import type { AssistantThreadSend } from "../../assistants/thread-core.ts";
 import { CollaborationError, fields, MAX_CONTENT, text } from "../../ledger/fields.ts";
 import { type InputOrigin, inputIdOf, originWith, recordInputOrigin } from "../../ledger/input-origins.ts";
 import { insertActorMessage, insertExecutionRequest } from "../../ledger/ledger-writes.ts";
+import type { ExecutionIntent, SendResult } from "../../ledger/sends.ts";
 import { conversation, conversationAllowed, parseConversation } from "../core/access.ts";
 import { assistantThreadGuard } from "../core/assistant-line.ts";
 import type { CollaborationCore } from "../core/core.ts";
-import { type ExecutionIntent, executionIntent } from "../core/execution-requests.ts";
-import { dedupe, type SendResult } from "../core/send-keys.ts";
+import { executionIntent } from "../core/execution-requests.ts";
+import { dedupe } from "../core/send-keys.ts";
 import { consumeToolBudget } from "./delegation-budgets.ts";
 import { AUTHORITY_MS, authorizeExecution } from "./execution-authority.ts";
 
@@ -130,18 +132,6 @@ function originOfSend(
     usageSourceKind: isRun || isAutomated ? "system" : "human",
     createdAtMs,
   });
-}
-
-/** What an assistant asks of a thread that its owner opened to it. */
-export interface AssistantThreadSend {
-  /** The assistant operation, under whose id the send is done once. */
-  readonly id: string;
-  readonly profile: string;
-  readonly revision: number;
-  readonly epoch: string;
-  readonly reference: ConversationRef;
-  readonly content: string;
-  readonly execution?: ExecutionIntent;
 }
 
 /** Sends into a thread that a person opened to their assistant, in that person's name. */

@@ -1,9 +1,9 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { inputIdOf } from "../../ledger/input-origins.ts";
+import type { SendResult } from "../../ledger/sends.ts";
 import { openTwoSides } from "../../testing/test-collaboration.ts";
 import { openTestDelegation, TestDelegation } from "../../testing/test-delegation.ts";
-import type { SendResult } from "../core/send-keys.ts";
 
 test("a turn reads a conversation, writes to it and follows the delivery, in its person's name", async (context) => {
   const sides = openTwoSides(context);

@@ -2,35 +2,12 @@ import type { ConversationRef } from "@quillmoor/appserver-protocol/collaboratio
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { ExecutionBinding } from "../../ledger/execution-port.ts";
 import { text } from "../../ledger/fields.ts";
-import type { ExecutionState } from "../../ledger/ledger-rows.ts";
+import type { ConversationDeliveryReceipt, ConversationLookup } from "../../ledger/sends.ts";
 import { conversation } from "./access.ts";
 import type { CollaborationCore } from "./core.ts";
 import { executionBinding } from "./execution-requests.ts";
 import { getRequest, missing, request } from "./request-lookups.ts";
 import { sendOf } from "./send-keys.ts";
-
-export interface ConversationDeliveryReceipt {
-  readonly ref: ConversationRef;
-  readonly operationKey: string;
-  readonly messageId: string;
-  readonly requestId: string;
-  readonly mode: "queue" | "steer";
-  readonly deliveryState: ExecutionState;
-  readonly targetTurnId: string | null;
-  readonly observedAt: number;
-  readonly taskOutcome: "unknown";
-}
-
-export type ConversationLookup =
-  | { readonly found: true; readonly receipt: ConversationDeliveryReceipt }
-  | {
-      readonly found: false;
-      readonly ref: ConversationRef;
-      readonly operationKey: string;
-      readonly deliveryState: "unknown";
-      readonly observedAt: number;
-      readonly taskOutcome: "unknown";
-    };
 
 /** How far the caller's send into a conversation got. */
 export function conversationDelivery(

@@ -4,12 +4,11 @@ import { legacyRequestHostId } from "../../ledger/execution-state.ts";
 import { CollaborationError, fields, text } from "../../ledger/fields.ts";
 import type { ExecutionRequestRow } from "../../ledger/ledger-rows.ts";
 import { insertExecutionRequest } from "../../ledger/ledger-writes.ts";
+import type { ExecutionIntent } from "../../ledger/sends.ts";
 import { hostOf, requireAction } from "./access.ts";
 import type { CollaborationCore } from "./core.ts";
 import { message } from "./request-lookups.ts";
 import { binding } from "./run-bindings.ts";
-
-export type ExecutionIntent = { readonly mode: "queue" } | { readonly mode: "steer"; readonly expectedTurnId: string };
 
 export function executionIntent(value: unknown): ExecutionIntent {
   const intent = fields(value, ["mode", "expectedTurnId"]);

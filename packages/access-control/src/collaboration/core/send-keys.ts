@@ -1,14 +1,8 @@
 import { sha256Hex } from "@quillmoor/encoding/digests";
 import type { ActorContext } from "@quillmoor/identity-core/types";
 import { CollaborationError, text } from "../../ledger/fields.ts";
+import type { SendResult } from "../../ledger/sends.ts";
 import type { CollaborationCore } from "./core.ts";
-
-/** `replayed` tells that the caller's key had been used for the same send before, and nothing was written. */
-export interface SendResult {
-  readonly messageId: string | null;
-  readonly requestId: string | null;
-  readonly replayed: boolean;
-}
 
 /**
  * Runs a send once per key of its actor. The payload lists everything that matters of the request, in a fixed order

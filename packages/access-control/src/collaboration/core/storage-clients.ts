@@ -1,5 +1,5 @@
-import type { ChannelSyncPacket, ChannelSyncRequest } from "../../channels/connections/native-channel-sync.ts";
-import type { CommunicationPacket, CommunicationRequest } from "../../commands/communication-command.ts";
+import type { ChannelSyncPacket, ChannelSyncRequest } from "../../channels/channel-records.ts";
+import type { CommunicationPacket, CommunicationRequest } from "../../commands/communication-packet.ts";
 import type { AuthorityRow, Execution } from "../../ledger/authority-queries.ts";
 import type { ExecutionStateChange } from "../../ledger/execution-state.ts";
 import { isOrchestrationRuntimeService } from "../../orchestration/client/orchestration-runtime-client.ts";

@@ -1,9 +1,9 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { encodeConversationRef } from "@quillmoor/appserver-protocol/collaboration";
+import type { SendResult } from "../../ledger/sends.ts";
 import { openTestCollaboration, openTwoSides } from "../../testing/test-collaboration.ts";
 import type { ExecutionRequestView } from "../core/request-lookups.ts";
-import type { SendResult } from "../core/send-keys.ts";
 
 test("a client sends into a conversation, follows the delivery and withdraws the request", async (context) => {
   const sides = openTwoSides(context);

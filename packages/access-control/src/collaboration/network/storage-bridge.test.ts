@@ -4,7 +4,7 @@ import { attachServerDatabase } from "@quillmoor/storage-node/attach";
 import { openTestServerFile } from "@quillmoor/storage-node/testing/server-database";
 import type { ChannelChange } from "../../channels/channel-records.ts";
 import { installCommunicationExtension } from "../../channels/communication-extension.ts";
-import type { CommunicationPacket } from "../../commands/communication-command.ts";
+import type { CommunicationPacket } from "../../commands/communication-packet.ts";
 import { ActorStore } from "../../identity/actors/actor-store.ts";
 import { actorChannelId, insertActorMessage } from "../../ledger/ledger-writes.ts";
 import { ScriptedEngineHost } from "../../testing/scripted-engine-host.ts";

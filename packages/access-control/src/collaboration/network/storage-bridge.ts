@@ -1,15 +1,9 @@
 import type { ActorContext, ActorRecord } from "@quillmoor/identity-core/types";
+import type { ChannelSyncPacket, ChannelSyncRequest } from "../../channels/channel-records.ts";
 import { callExtensionHook } from "../../channels/communication-extension.ts";
-import {
-  type ChannelSyncPacket,
-  type ChannelSyncRequest,
-  channelSyncCommand,
-} from "../../channels/connections/native-channel-sync.ts";
-import {
-  type CommunicationPacket,
-  type CommunicationRequest,
-  communicationCommand,
-} from "../../commands/communication-command.ts";
+import { channelSyncCommand } from "../../channels/connections/native-channel-sync.ts";
+import { communicationCommand } from "../../commands/communication-command.ts";
+import type { CommunicationPacket, CommunicationRequest } from "../../commands/communication-packet.ts";
 import { CollaborationError } from "../../ledger/fields.ts";
 import { hostOf } from "../core/access.ts";
 import type { CollaborationCore } from "../core/core.ts";

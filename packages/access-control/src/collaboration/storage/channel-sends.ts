@@ -9,8 +9,9 @@ import { callExtensionHook } from "../../channels/communication-extension.ts";
 import { activeSource, enqueueChannelDelivery } from "../../channels/connections/channel-outbox.ts";
 import { MAX_CONTENT, plainError, text } from "../../ledger/fields.ts";
 import { insertActorMessage } from "../../ledger/ledger-writes.ts";
+import type { SendResult } from "../../ledger/sends.ts";
 import type { CollaborationCore } from "../core/core.ts";
-import { dedupe, type SendResult, sendOf } from "../core/send-keys.ts";
+import { dedupe, sendOf } from "../core/send-keys.ts";
 import { send } from "./direct-messages.ts";
 import { wakeMember } from "./group-wakes.ts";
 

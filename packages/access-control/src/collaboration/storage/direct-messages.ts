@@ -6,11 +6,12 @@ import type { ChannelSummary } from "../../channels/channel-records.ts";
 import type { CrewPass } from "../../crews/crew-records.ts";
 import { CollaborationError, fields, MAX_CONTENT, plainError, text } from "../../ledger/fields.ts";
 import { actorChannelId, insertActorMessage } from "../../ledger/ledger-writes.ts";
+import type { SendResult } from "../../ledger/sends.ts";
 import { requireAction } from "../core/access.ts";
 import type { CollaborationCore } from "../core/core.ts";
 import { createRequest, executionIntent, MAX_INPUTS } from "../core/execution-requests.ts";
 import { message } from "../core/request-lookups.ts";
-import { dedupe, type SendResult } from "../core/send-keys.ts";
+import { dedupe } from "../core/send-keys.ts";
 
 const SEND_FIELDS = ["targetActorId", "content", "replyTo", "idempotencyKey", "execution"];
 const REQUEST_FIELDS = ["targetActorId", "messageIds", "execution", "idempotencyKey"];

@@ -1,8 +1,7 @@
 import type { ConversationRef } from "@quillmoor/appserver-protocol/collaboration";
 import type { AssistantThreadAllocation } from "../../assistants/thread-allocations.ts";
-import type { ChannelSyncRequest } from "../../channels/connections/native-channel-sync.ts";
-import type { ExecutionStorage } from "../../collaboration/core/storage-clients.ts";
-import type { CommunicationRequest } from "../../commands/communication-command.ts";
+import type { ChannelSyncRequest } from "../../channels/channel-records.ts";
+import type { CommunicationRequest } from "../../commands/communication-packet.ts";
 import type { Execution } from "../../ledger/authority-queries.ts";
 import type { ExecutionStateChange } from "../../ledger/execution-state.ts";
 import type { RuntimeSnapshot } from "../threads/runtime-views.ts";
@@ -27,7 +26,7 @@ function markOrchestrationRuntimeService(service: object): void {
 }
 
 /** The one serial writer of the server database, as its callers hold it. */
-export class OrchestrationRuntimeClient implements ExecutionStorage {
+export class OrchestrationRuntimeClient {
   readonly #transport: OrchestrationTransport;
   /** The requests that were issued and haven't settled, those that wait for the start included. */
   readonly #inFlight = new Set<Promise<unknown>>();

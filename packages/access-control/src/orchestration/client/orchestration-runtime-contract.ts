@@ -2,15 +2,15 @@ import type { ConversationRef } from "@quillmoor/appserver-protocol/collaboratio
 import type { AssistantAssignmentPage } from "../../assistants/assistant-records.ts";
 import type { AssistantThreadAllocation } from "../../assistants/thread-allocations.ts";
 import type { AssistantThreadGuard, ThreadOperationRow } from "../../assistants/thread-core.ts";
-import type { ChannelSyncPacket, ChannelSyncRequest } from "../../channels/connections/native-channel-sync.ts";
-import type { ConversationDeliveryReceipt } from "../../collaboration/core/conversation-deliveries.ts";
-import type { CommunicationPacket, CommunicationRequest } from "../../commands/communication-command.ts";
+import type { ChannelSyncPacket, ChannelSyncRequest } from "../../channels/channel-records.ts";
+import type { CommunicationPacket, CommunicationRequest } from "../../commands/communication-packet.ts";
 import type { ThreadAccessPolicy } from "../../identity/permissions/thread-access.ts";
 import type { AuthorityRow, Execution } from "../../ledger/authority-queries.ts";
 import { AutomationError } from "../../ledger/automation-error.ts";
 import type { ExecutionBinding } from "../../ledger/execution-port.ts";
 import type { ExecutionStateChange } from "../../ledger/execution-state.ts";
 import type { AssistantGrant } from "../../ledger/input-origins.ts";
+import type { ConversationDeliveryReceipt } from "../../ledger/sends.ts";
 import type { ParentNotification } from "../threads/parent-notices.ts";
 import type { RuntimeSnapshot } from "../threads/runtime-views.ts";
 import type { ThreadRelation } from "../threads/thread-relations.ts";

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { SqlDatabase } from "@quillmoor/sql/contract";
 import { openTestServerDatabase } from "@quillmoor/storage-node/testing/server-database";
-import type { CommunicationPacket } from "../../commands/communication-command.ts";
+import type { CommunicationPacket } from "../../commands/communication-packet.ts";
 import { ActorStore } from "../../identity/actors/actor-store.ts";
 import { AutomationError } from "../../ledger/automation-error.ts";
 import { CollaborationError } from "../../ledger/fields.ts";

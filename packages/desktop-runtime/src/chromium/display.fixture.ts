@@ -20,7 +20,8 @@ export async function openDisplay(): Promise<() => void> {
   const [number] = await once(server.stdio[3] as Readable, "data");
   process.env.DISPLAY = `:${String(number).trim()}`;
   delete process.env.WAYLAND_DISPLAY;
-  const windowManager = spawn("openbox", { stdio: "ignore" });
+  const windowManager = spawn("openbox", ["--startup", "echo ready"], { stdio: ["ignore", "pipe", "ignore"] });
+  await once(windowManager.stdout, "data");
   return () => {
     windowManager.kill();
     server.kill();

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { execFile, execFileSync } from "node:child_process";
+import { execFile, execFileSync, spawnSync } from "node:child_process";
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -67,7 +67,9 @@ function testPerson(): void {
       minimumSize: { width: 352, height: 400 },
     });
     assert.ok(window !== null);
-    while (xdotool("getactivewindow", "getwindowname") !== "Inbox [branch]") await run(window.page, "0");
+    // No window is active yet when the window manager is slow.
+    const activeTitle = () => spawnSync("xdotool", ["getactivewindow", "getwindowname"], { encoding: "utf8" }).stdout;
+    while (activeTitle().trim() !== "Inbox [branch]") await run(window.page, "0");
 
     const grown = change(window, "boundsChange", () => window.normalBounds().width >= 352);
     xdotool("getactivewindow", "windowsize", "200", "200");

@@ -94,6 +94,15 @@ test("uploads are held within bounds, and complete ones make room for new ones",
   assert.throws(() => start(cid, "d", 4 * 1024 * 1024), full);
 });
 
+test("files leave the memory also when nobody sends another one", (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const { ann, upload } = openDesk();
+  const file = bytesOf(2 * PIECE);
+  upload(ann, {}, file, 0);
+  t.mock.timers.tick(16 * MINUTE);
+  assert.throws(() => upload(ann, {}, file, PIECE), { code: "channel_upload_expired" });
+});
+
 test("a send that fails leaves its file where it is, for another try", () => {
   const { service, ann, upload } = openDesk();
   const file = bytesOf(PIECE + 1);

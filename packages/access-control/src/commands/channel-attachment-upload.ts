@@ -41,6 +41,7 @@ export function receiveChannelAttachment(
   const uploads = uploadsOf(service);
   const now = service.now();
   dropIdle(uploads, now);
+  uploads.keep();
 
   const key = JSON.stringify([context.actorId, context.generation, channelId, clientMessageId]);
   const upload = uploads.get(key) ?? startUpload(uploads, key, context.actorId, piece);
@@ -78,12 +79,19 @@ interface ChannelUpload {
   complete: boolean;
 }
 
-type Uploads = Map<string, ChannelUpload>;
+/** The uploads of one service. Without a timer, the last files would stay in memory until somebody sends another one. */
+class Uploads extends Map<string, ChannelUpload> {
+  readonly #forgetLater = setTimeout(() => this.clear(), IDLE_MS).unref();
+
+  keep(): void {
+    this.#forgetLater.refresh();
+  }
+}
 
 const held = new WeakMap<Collaboration, Uploads>();
 
 function uploadsOf(service: Collaboration): Uploads {
-  const uploads = held.get(service) ?? new Map();
+  const uploads = held.get(service) ?? new Uploads();
   held.set(service, uploads);
   return uploads;
 }

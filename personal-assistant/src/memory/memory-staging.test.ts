@@ -113,6 +113,16 @@ test("a hand-written fact that was changed, and is typed again, is a second fact
   assert.deepEqual(values(known), ["Likes coffee", "Likes tea", "Went out"]);
 });
 
+test("the marker of a fact that somebody removes by hand goes with the next write", (context) => {
+  const store = new TestAssistant(context).openStore();
+  const facts = [newFact("tea", "Likes tea"), newFact("trip", "Went out", { origin: "automatic" })];
+  rewrite(store, () => facts);
+  store.stage("memory/profile.md", "Mine:\n");
+  rewrite(store, (rows) => [...rows, newFact("comet", "Saw a comet", { origin: "legacy" })]);
+  const markers = [...store.staged].filter(([path, text]) => path.endsWith(".memory") && text !== null);
+  assert.deepEqual(markers, []);
+});
+
 function tombstone(number: number): MemoryTombstone {
   const id = number.toString(16).padStart(64, "0");
   return { id, scope: "agent", project_id: null, content: "", created_at: 0 };

@@ -161,7 +161,10 @@ function stageMarkers(files: MemoryFileStore, shard: string, pairs: readonly Pai
   const sharing = Map.groupBy(live, ({ contentId }) => contentId);
   const markExplicit = markerSetter(files, markerFolder(shard, "explicit"));
   const markSynthesized = markerSetter(files, markerFolder(shard, "synthesized"));
-  const changed = pairs.filter(({ old, isRewritten, origin }) => isRewritten || old?.origin !== origin);
+  // A fact whose line somebody has removed by hand came here as a deleted one, and may still have its marker.
+  const changed = pairs.filter(
+    ({ row, old, isRewritten, origin }) => row.deleted || isRewritten || old?.origin !== origin,
+  );
   for (const contentId of new Set(changed.flatMap((pair) => [pair.old?.contentId, pair.contentId]))) {
     if (!contentId) continue;
     const origins = sharing.get(contentId)?.map(({ origin }) => origin) ?? [];

@@ -1,5 +1,7 @@
 import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
+import { setFlagsFromString } from "node:v8";
+import { runInNewContext } from "node:vm";
 import { type PageServer, servePages } from "../../testing/serve-pages.ts";
 import { realRuntime, run } from "../real-runtime.fixture.ts";
 
@@ -53,4 +55,21 @@ test("what no script of ours says is passed over, whatever a page makes up", asy
        for (const data of ${JSON.stringify(texts)}) dispatchEvent(new MessageEvent(type, { data })); 0`,
   );
   assert.equal(await run(page, `desktop.invoke("alive")`), "yes");
+});
+
+test("a port that the desktop has closed is kept by nobody, however long its page stays", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const port = new Promise<WeakRef<object>>((resolve) => {
+    real.runtime.bridge.receive("port", (_caller, _value, [port]) => {
+      port!.close();
+      resolve(new WeakRef(port!));
+    });
+  });
+  await run(page, `desktop.post("port", null, [new MessageChannel().port2]); 0`);
+  const closed = await port;
+  // A weak reference that was just made or read holds until the turn has ended.
+  await new Promise(setImmediate);
+  setFlagsFromString("--expose-gc");
+  runInNewContext("gc")();
+  assert.equal(closed.deref(), undefined);
 });

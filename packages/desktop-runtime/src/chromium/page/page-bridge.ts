@@ -32,16 +32,13 @@ export function bridgeDocument(page: Page, document: PageDocument, channels: Bri
     const [id, text] = firstWord(rest);
     ports.get(id)?.hear(text);
   });
-  document.on("closed", (id) => {
-    ports.get(id)?.end();
-    ports.delete(id);
-  });
+  document.on("closed", (id) => ports.get(id)?.end());
   document.on("left", () => {
     for (const port of ports.values()) port.end();
   });
 
   function receivePort(id: string): PagePort {
-    const port = new PagePort(document, id);
+    const port = new PagePort(document, id, () => ports.delete(id));
     ports.set(id, port);
     return port;
   }

@@ -6,14 +6,17 @@ import type { PageDocument } from "./page-document.ts";
 export class PagePort extends Emitter<PortEvents> implements Port {
   readonly #document: PageDocument;
   readonly #id: string;
+  readonly #ended: () => void;
   /** What has come before the start. */
   #waiting: string[] | null = [];
   #closed = false;
 
-  constructor(document: PageDocument, id: string) {
+  /** `ended` is called once no message comes any more, whoever has closed the port. */
+  constructor(document: PageDocument, id: string, ended: () => void) {
     super();
     this.#document = document;
     this.#id = id;
+    this.#ended = ended;
   }
 
   start(): void {
@@ -31,6 +34,7 @@ export class PagePort extends Emitter<PortEvents> implements Port {
     if (this.#closed) return;
     this.#closed = true;
     this.#document.say("close", this.#id);
+    this.#ended();
   }
 
   hear(text: string): void {
@@ -43,6 +47,7 @@ export class PagePort extends Emitter<PortEvents> implements Port {
   end(): void {
     if (this.#closed) return;
     this.#closed = true;
+    this.#ended();
     this.emit("closed");
   }
 }

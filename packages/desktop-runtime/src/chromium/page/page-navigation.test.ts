@@ -3,6 +3,7 @@ import { after, before, test } from "node:test";
 import type { Page } from "../../contract/page.ts";
 import { type PageServer, servePages } from "../../testing/serve-pages.ts";
 import { arrival, realRuntime, run } from "../real-runtime.fixture.ts";
+import type { EnginePage } from "./page.ts";
 
 const real = realRuntime();
 let site: PageServer;
@@ -21,6 +22,7 @@ before(async () => {
     "/new-window": `<!doctype html><body style="margin: 0"><a target="_blank" href="/popup">open</a>`,
     "/stops": `<!doctype html><img src="/never"><script>stop()</script>`,
     "/never": () => {},
+    "/unsaved": "<!doctype html><script>onbeforeunload = (event) => event.preventDefault()</script>",
     "/goes-on": `<!doctype html><script>location.replace("/other")</script>`,
   });
 });
@@ -117,6 +119,23 @@ test("going elsewhere isn't closing, whoever begins it", async (t) => {
   }
   await page.load(site.url("/"));
   assert.equal(closing, 0);
+});
+
+test("a page with something to lose is left, also when the engine can't hear of it at once", {
+  timeout: 60_000,
+}, async (t) => {
+  const page = await real.openPage(t, site.url("/unsaved"));
+  // Only what the person has used asks before it goes.
+  await run(page, "0");
+  const session = await (page as EnginePage).session;
+  const send = session.send.bind(session) as (method: string, params?: object) => Promise<unknown>;
+  let answers = 0;
+  t.mock.method(session, "send", (method: string, params?: object) => {
+    const isFirstAnswer = method === "Page.handleJavaScriptDialog" && ++answers === 1;
+    return isFirstAnswer ? Promise.reject(new Error("Not attached to an active page")) : send(method, params);
+  });
+  await page.load(site.url("/other"));
+  assert.equal(answers, 2);
 });
 
 test("an element that calls itself the title gives a window none", async (t) => {

@@ -1,3 +1,4 @@
+import { setTimeout as delay } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import type { BridgeChannels } from "../../bridge-channels.ts";
 import type { Page, PageEvents } from "../../contract/page.ts";
@@ -30,6 +31,10 @@ interface OwnEvents {
   closeRequest(): boolean;
   throttlingChange(): void;
 }
+
+/** The engine's refusal while a page changes its process, for a few milliseconds. */
+const CHANGING = "Not attached to an active page";
+const RETRY_MS = 20;
 
 let lastId = 0;
 
@@ -183,7 +188,7 @@ export class EnginePage extends Emitter<PageEvents & OwnEvents> implements Page 
       // In a real window, Chromium asks the person itself.
       if (dialog.type !== "beforeunload" && !engine.process.options.headless) return;
       const accept = dialog.type === "beforeunload" ? this.#mayLeave() : await this.#askPerson(dialog);
-      session.send("Page.handleJavaScriptDialog", { accept }).catch(() => {});
+      await answerDialog(session, accept);
     });
     await Promise.all([
       session.send("Page.enable"),
@@ -224,5 +229,19 @@ export class EnginePage extends Emitter<PageEvents & OwnEvents> implements Page 
     this.#navigation.fail("The page is gone");
     this.#release();
     this.emit("destroyed");
+  }
+}
+
+/** The page waits for it, and a refused answer leaves it waiting. */
+async function answerDialog(session: Session, accept: boolean): Promise<void> {
+  for (;;) {
+    try {
+      await session.send("Page.handleJavaScriptDialog", { accept });
+      return;
+    } catch (error) {
+      // The question went otherwise, perhaps with its page.
+      if ((error as Error).message !== CHANGING) return;
+    }
+    await delay(RETRY_MS);
   }
 }

@@ -121,6 +121,23 @@ test("going elsewhere isn't closing, whoever begins it", async (t) => {
   assert.equal(closing, 0);
 });
 
+test("a page goes on once it shows that an address didn't answer: the engine may forget what it is asked before", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const closed = await servePages({});
+  await closed.close();
+  await assert.rejects(page.load(closed.url("/")));
+
+  const session = await (page as EnginePage).session;
+  const request = session.request.bind(session) as (method: string, ...rest: unknown[]) => void;
+  const left: string[] = [];
+  t.mock.method(session, "request", (method: string, ...rest: unknown[]) => {
+    if (method === "Page.navigate") left.push(page.url());
+    request(method, ...rest);
+  });
+  await page.load(site.url("/other"));
+  assert.deepEqual(left, [closed.url("/")]);
+});
+
 test("a page with something to lose is left, also when the engine can't hear of it at once", {
   timeout: 60_000,
 }, async (t) => {

@@ -31,6 +31,11 @@ export class PageNavigation implements PageGuard {
   #wanted: string | null = null;
   /** Whether the desktop knows already that the next document is coming. */
   #announced = false;
+  /**
+   * Done when the document that the engine is just putting in place is there. What it is asked to load meanwhile may be
+   * lost with the old document, which it asks first.
+   */
+  #placing: PromiseWithResolvers<void> | null = null;
   /** Whether the engine's own first page is still in the history. */
   #fresh = true;
 
@@ -43,7 +48,9 @@ export class PageNavigation implements PageGuard {
     const main = session.targetId;
     this.#fresh = true;
     session.on("Page.frameStartedNavigating", ({ frameId, loaderId }) => {
-      if (frameId === main) this.#next = loaderId;
+      if (frameId !== main) return;
+      this.#next = loaderId;
+      this.#placed();
     });
     session.on("Page.frameStartedLoading", ({ frameId }) => {
       if (frameId === main) this.loading = true;
@@ -52,6 +59,7 @@ export class PageNavigation implements PageGuard {
       if (frameId !== main) return;
       this.loading = false;
       this.#next = null;
+      this.#placed();
       // A page that stops its own loading never says that it has loaded.
       if (this.#load?.arrived) this.#loaded();
     });
@@ -64,6 +72,7 @@ export class PageNavigation implements PageGuard {
     session.on("Page.lifecycleEvent", ({ frameId, name }) => {
       if (frameId === main && name === "load") this.#finished(session);
     });
+    for (const end of ["Inspector.targetCrashed", "ended"] as const) session.on(end, () => this.#placed());
   }
 
   /** Whether the page is about to go elsewhere, rather than to close. */
@@ -76,21 +85,14 @@ export class PageNavigation implements PageGuard {
     const load: Load = { ...Promise.withResolvers<void>(), answered: false, refused: false, arrived: false };
     this.fail("Another address was loaded meanwhile");
     this.#load = load;
-    this.#want(url);
-    // By the protocol and never by a script: else the first request would lack the "strict" cookies.
-    session.request("Page.navigate", [{ url }], (error, answer) => {
-      load.answered = true;
-      if (load.refused) load.resolve();
-      else if (error !== null) load.reject(error);
-      else if (answer?.errorText !== undefined) load.reject(new Error(`${url} didn't load: ${answer.errorText}`));
-      // It was only another place in the same document.
-      else if (answer?.loaderId === undefined) load.resolve();
-    });
+    if (this.#placing === null) this.#navigate(session, load, url);
+    else this.#placing.promise.then(() => this.#navigate(session, load, url));
     await load.promise;
   }
 
   /** Through the history as the page itself could go, or to the same address again. */
   async go(session: Session, where: "back" | "forward" | "reload"): Promise<void> {
+    await this.#placing?.promise;
     if (where === "reload") {
       this.#want(this.url);
       await session.send("Page.reload");
@@ -117,11 +119,35 @@ export class PageNavigation implements PageGuard {
 
   arrives(): void {
     this.#announced = true;
+    this.#placing ??= Promise.withResolvers();
     this.#page.emit("navigationStart");
   }
 
   newWindow(request: { url: string; background: boolean }): void {
     this.#page.emit("newWindow", request);
+  }
+
+  #navigate(session: Session, load: Load, url: string): void {
+    // Meanwhile another one was wanted.
+    if (this.#load !== load) return;
+    this.#want(url);
+    // By the protocol and never by a script: else the first request would lack the "strict" cookies.
+    session.request("Page.navigate", [{ url }], (error, answer) => {
+      load.answered = true;
+      // Also where nothing answers a document comes, which says so.
+      const isComing = answer?.loaderId !== undefined && answer.loaderId === this.#next;
+      if (isComing && answer.errorText !== "net::ERR_ABORTED") this.#placing ??= Promise.withResolvers();
+      if (load.refused) load.resolve();
+      else if (error !== null) load.reject(error);
+      else if (answer?.errorText !== undefined) load.reject(new Error(`${url} didn't load: ${answer.errorText}`));
+      // It was only another place in the same document.
+      else if (answer?.loaderId === undefined) load.resolve();
+    });
+  }
+
+  #placed(): void {
+    this.#placing?.resolve();
+    this.#placing = null;
   }
 
   #want(url: string): void {
@@ -133,6 +159,7 @@ export class PageNavigation implements PageGuard {
     // Some documents ask no server: those of a service worker, or of an address that has none.
     if (!this.#announced) this.#page.emit("navigationStart");
     this.#announced = false;
+    this.#placed();
     if (loaderId === this.#next) this.#next = null;
     if (this.#load?.answered) this.#load.arrived = true;
     this.url = unreachableUrl ?? url + (urlFragment ?? "");

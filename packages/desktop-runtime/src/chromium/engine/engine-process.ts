@@ -1,6 +1,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdirSync, readFileSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout as delay } from "node:timers/promises";
@@ -26,6 +27,9 @@ const END_MS = 2000;
 const DIRECTORY_PATIENCE_MS = 5000;
 const RETRY_MS = 100;
 const KEPT_ERROR_LENGTH = 2000;
+
+/** Each start and each window leaves 4 MB of them, which only an engine that runs for long deletes itself. */
+const STATISTICS = ["BrowserMetrics", "DeferredBrowserMetrics"];
 
 /** In the address of each window but the engine's first. */
 export const LATER_WINDOW = "<!--";
@@ -102,6 +106,9 @@ export class EngineProcess {
     const timer = setTimeout(() => this.#kill(), END_MS);
     await this.#gone;
     clearTimeout(timer);
+    const { directory } = this.options;
+    // What can't be deleted now goes with the next engine's.
+    await Promise.allSettled(STATISTICS.map((name) => rm(join(directory, name), { recursive: true, force: true })));
   }
 
   /** Opens one more window: the engine that has the directory takes the request over. */

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { execFile, execFileSync, spawnSync } from "node:child_process";
-import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, before, describe, test } from "node:test";
@@ -13,6 +13,7 @@ import { openDesktopRuntime } from "../../open.ts";
 import { contractSuite } from "../../testing/contract-suite.ts";
 import { type PageServer, servePages } from "../../testing/serve-pages.ts";
 import { missingForWindows, openDisplay } from "../display.fixture.ts";
+import type { EnginePartition } from "../engine/partition.ts";
 import { becomes, click, realRuntime, run } from "../real-runtime.fixture.ts";
 
 const missing = missingForWindows();
@@ -172,5 +173,13 @@ function testPerson(): void {
       page.partition.setPermissions({ check: () => false, request: () => allowed });
       assert.equal(await run(page, listen), heard);
     }
+  });
+
+  test("fills no disk with the engine's statistics by opening windows", async (t) => {
+    const partition = real.runtime.partition(`persist:quillmoor-server-${"1".repeat(64)}`) as EnginePartition;
+    await real.openPage(t, site.url("/"), { partition });
+    await partition.end();
+    const left = readdirSync(partition.storagePath).filter((name) => /^(Deferred)?BrowserMetrics$/.test(name));
+    assert.deepEqual(left, []);
   });
 }

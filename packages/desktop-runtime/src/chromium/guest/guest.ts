@@ -3,7 +3,7 @@ import type { Answer, Question } from "../../contract/runtime.ts";
 import type { AppWindow } from "../../contract/window.ts";
 import type { EnginePartition } from "../engine/partition.ts";
 import { EnginePage } from "../page/page.ts";
-import type { PageDocument } from "../page/page-document.ts";
+import { conditionOf, type PageDocument } from "../page/page-document.ts";
 import type { GuestInput, GuestLook } from "../page-world/guests.ts";
 import type { Theme } from "../theme.ts";
 import { GuestPictures } from "./guest-pictures.ts";
@@ -72,15 +72,19 @@ export class Guest {
     if (active) this.page.change((session) => session.send("Page.bringToFront"));
   }
 
-  /** The person leaves a page. One that hangs would never make room for the next, so it has to go first. */
   async #leave(go: () => void): Promise<void> {
     this.#questions.leave();
-    if ((await this.page.document?.condition()) === "hanging") {
-      const session = await this.page.session;
-      // Ending its script is not enough: an endless row of questions goes on.
-      await session.send("Page.crash").catch(ignoreGone);
-    }
+    await this.#makeRoom().catch(ignoreGone);
     go();
+  }
+
+  /** A page that hangs would never make room for the next, so it has to go first. */
+  async #makeRoom(): Promise<void> {
+    const { document, loading } = this.page;
+    if (document === null && !loading) return;
+    const session = await this.page.session;
+    // Ending its script is not enough: an endless row of questions goes on.
+    if ((await conditionOf(session)) === "hanging") await session.send("Page.crash");
   }
 
   #describe(attributes: Record<string, string>): void {

@@ -147,6 +147,19 @@ test("a page that hangs is left for another address, and by a reload", async (t)
   }
 });
 
+test("a page that hangs while the next one takes its place is left for a third", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/red"));
+  await run(guest, "onpagehide = () => { for (;;); }; 0");
+  const element = `document.querySelector("quillmoor-guest")`;
+  const begun = new Promise<void>((resolve) => guest.on("navigationStart", resolve));
+  await run(page, `${element}.setAttribute("src", "${site.url("/blue")}"); 0`);
+  await begun;
+  await run(page, `${element}.setAttribute("src", "${site.url("/next")}"); 0`);
+  await arrival(guest, site.url("/next"));
+  assert.equal(await run(guest, "1 + 1"), 2);
+});
+
 test("the person's clipboard has what a page puts in the place of its selection", async (t) => {
   const page = await real.openPage(t, site.url("/"));
   const guest = await show(page, site.url("/form"));

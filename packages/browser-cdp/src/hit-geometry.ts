@@ -58,11 +58,13 @@ async function findPoint(call: OperationCall, world: AutomationWorld, objectId: 
   let point: Point | null;
   let before: string;
   let place = await placeNow();
-  // Many pages let things slide in when they are scrolled to: a click would press what comes after them.
+  // Many pages let things slide in when they are scrolled to: a click would press what comes after them. They begin a few
+  // pictures later, and a frame of another site has pictures of its own.
   do {
     before = place;
     await call.render();
     point = (await renderBetween(call, world)) ? await findHit(call, world, objectId) : null;
+    if (point !== null) await call.value(world, "rendered", []);
     place = await placeNow();
   } while (place !== before && performance.now() < patience);
   if (point === null) throw failure("ELEMENT_OBSCURED", "Browser element has no visible hit point");

@@ -1,11 +1,9 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdirSync, readFileSync } from "node:fs";
-import { rm } from "node:fs/promises";
-import { join } from "node:path";
+import { mkdirSync } from "node:fs";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout as delay } from "node:timers/promises";
-import { replacePrivateFile } from "@quillmoor/private-files/private-files";
+import { forgetLooks, forgetStatistics } from "./engine-memory.ts";
 import { findEngine } from "./find-engine.ts";
 import { PipeClient } from "./pipe-client.ts";
 
@@ -28,12 +26,6 @@ const DIRECTORY_PATIENCE_MS = 5000;
 const RETRY_MS = 100;
 const KEPT_ERROR_LENGTH = 2000;
 
-/** Each start and each window leaves 4 MB of them, which only an engine that runs for long deletes itself. */
-const STATISTICS = ["BrowserMetrics", "DeferredBrowserMetrics"];
-
-/** In the address of each window but the engine's first. */
-export const LATER_WINDOW = "<!--";
-
 /** What the last engine called itself, without the word that tells sites that there is no window. */
 let plainUserAgent: string | undefined;
 
@@ -50,7 +42,7 @@ export class EngineProcess {
   static async start(options: EngineOptions): Promise<EngineProcess> {
     const deadline = performance.now() + DIRECTORY_PATIENCE_MS;
     mkdirSync(options.directory, { recursive: true, mode: 0o700 });
-    forgetLooks(join(options.directory, "Default", "Preferences"));
+    forgetLooks(options.directory);
     for (;;) {
       const engine = new EngineProcess(options);
       let isHanging = false;
@@ -106,9 +98,7 @@ export class EngineProcess {
     const timer = setTimeout(() => this.#kill(), END_MS);
     await this.#gone;
     clearTimeout(timer);
-    const { directory } = this.options;
-    // What can't be deleted now goes with the next engine's.
-    await Promise.allSettled(STATISTICS.map((name) => rm(join(directory, name), { recursive: true, force: true })));
+    await forgetStatistics(this.options.directory);
   }
 
   /** Opens one more window: the engine that has the directory takes the request over. */
@@ -171,32 +161,4 @@ function engineArguments({ directory, name, headless, portBoundCookies }: Engine
 /** Root gets no engine with a sandbox. A test's engine doesn't warn of that across its windows. */
 function unboxedForRoot(): string[] {
   return process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : [];
-}
-
-interface Preferences {
-  partition?: { per_host_zoom_levels?: object };
-  browser?: { app_window_placement?: Record<string, { maximized?: boolean }> };
-}
-
-/**
- * Every start begins without zoom, which is kept for each host. Of the windows only the first one's place is kept, and none
- * opens maximised: a slow window manager would do that only after it was put into its place.
- */
-function forgetLooks(path: string): void {
-  let preferences: Preferences;
-  try {
-    preferences = JSON.parse(readFileSync(path, "utf8"));
-  } catch {
-    // There are none yet, or none that the engine could read either.
-    return;
-  }
-  const before = JSON.stringify(preferences);
-  delete preferences.partition?.per_host_zoom_levels;
-  const places = preferences.browser?.app_window_placement ?? {};
-  for (const [address, place] of Object.entries(places)) {
-    if (address.includes(LATER_WINDOW)) delete places[address];
-    else place.maximized = false;
-  }
-  const after = JSON.stringify(preferences);
-  if (after !== before) replacePrivateFile(path, after);
 }

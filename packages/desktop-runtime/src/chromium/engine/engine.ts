@@ -1,8 +1,7 @@
 import type { Protocol } from "devtools-protocol";
-import { type EngineOptions, EngineProcess, LATER_WINDOW } from "./engine-process.ts";
+import { windowAddress } from "./engine-memory.ts";
+import { type EngineOptions, EngineProcess } from "./engine-process.ts";
 import type { Session } from "./pipe-client.ts";
-
-const WINDOW_ADDRESS = "data:text/html,<title>Quillmoor</title><meta%20name=color-scheme%20content='light%20dark'>";
 
 /** How long a page that nobody asked for may take to say where it wants to go. */
 const REQUEST_PATIENCE_MS = 1000;
@@ -111,10 +110,7 @@ export class Engine {
   }
 
   async #createWindow(): Promise<Session> {
-    // Chromium opens a window as the last one of its address was, also maximised. The first one of each start thus doesn't
-    // jump to its place. A later one has an address that was never used.
-    const address = this.#windows === 0 ? WINDOW_ADDRESS : `${WINDOW_ADDRESS}${LATER_WINDOW}${this.#windows}-->`;
-    this.#windows++;
+    const address = windowAddress(this.#windows++);
     const arrived = new Promise<void>((resolve) => {
       const off = this.browser.on("Target.attachedToTarget", ({ targetInfo }) => {
         if (targetInfo.url !== address) return;

@@ -1,0 +1,55 @@
+// What Chromium remembers from one window or start to the next, and shouldn't.
+import { readFileSync } from "node:fs";
+import { rm } from "node:fs/promises";
+import { join } from "node:path";
+import { replacePrivateFile } from "@quillmoor/private-files/private-files";
+
+const WINDOW_ADDRESS = "data:text/html,<title>Quillmoor</title><meta%20name=color-scheme%20content='light%20dark'>";
+
+/** In the address of each window but the engine's first. */
+const LATER_WINDOW = "<!--";
+
+/** Each start and each window leaves 4 MB of them, which only an engine that runs for long deletes itself. */
+const STATISTICS = ["BrowserMetrics", "DeferredBrowserMetrics"];
+
+interface Preferences {
+  partition?: { per_host_zoom_levels?: object };
+  browser?: { app_window_placement?: Record<string, { maximized?: boolean }> };
+}
+
+/**
+ * Where an engine's windows begin, by their number from 0. Chromium opens a window as the last one of its address was, also
+ * maximised. The first one of each start thus doesn't jump to its place. A later one has an address that was never used.
+ */
+export function windowAddress(number: number): string {
+  return number === 0 ? WINDOW_ADDRESS : `${WINDOW_ADDRESS}${LATER_WINDOW}${number}-->`;
+}
+
+/**
+ * Every start begins without zoom, which is kept for each host. Of the windows only the first one's place is kept, and none
+ * opens maximised: a slow window manager would do that only after it was put into its place.
+ */
+export function forgetLooks(directory: string): void {
+  const path = join(directory, "Default", "Preferences");
+  let preferences: Preferences;
+  try {
+    preferences = JSON.parse(readFileSync(path, "utf8"));
+  } catch {
+    // There are none yet, or none that the engine could read either.
+    return;
+  }
+  const before = JSON.stringify(preferences);
+  delete preferences.partition?.per_host_zoom_levels;
+  const places = preferences.browser?.app_window_placement ?? {};
+  for (const [address, place] of Object.entries(places)) {
+    if (address.includes(LATER_WINDOW)) delete places[address];
+    else place.maximized = false;
+  }
+  const after = JSON.stringify(preferences);
+  if (after !== before) replacePrivateFile(path, after);
+}
+
+/** What can't be deleted now goes with the next engine's. */
+export async function forgetStatistics(directory: string): Promise<void> {
+  await Promise.allSettled(STATISTICS.map((name) => rm(join(directory, name), { recursive: true, force: true })));
+}

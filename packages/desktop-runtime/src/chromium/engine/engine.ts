@@ -10,8 +10,8 @@ const REQUEST_PATIENCE_MS = 1000;
 export interface PageGuard {
   /** False keeps the old document. */
   admits(request: Protocol.Fetch.RequestPausedEvent): boolean;
-  /** A document has arrived, and takes the place of the old one. */
-  arrives(): void;
+  /** A server has answered. Unless it brings a document, the old one stays. */
+  answers(isDocument: boolean): void;
   newWindow(request: { url: string; background: boolean }): void;
 }
 
@@ -160,7 +160,7 @@ export class Engine {
         close();
         return false;
       },
-      arrives: () => {},
+      answers: () => {},
       newWindow: () => {},
     });
     // Closed before it has run, it would leave the script that has opened it waiting for ever.
@@ -182,7 +182,7 @@ export class Engine {
       this.browser.send("Fetch.failRequest", { requestId, errorReason: "Aborted" }).catch(() => {});
       return;
     }
-    if (page !== undefined && bringsDocument(request)) page.arrives();
+    if (isAnswer) page?.answers(bringsDocument(request));
     this.browser.send("Fetch.continueRequest", { requestId }).catch(() => {});
   }
 }

@@ -10,26 +10,21 @@ export class GuestQuestions {
   readonly #ask: Ask;
   #hasAsked = false;
   #isSilenced = false;
-  /** The person has sent the page somewhere. What comes next is heard again. */
-  #isLeft = false;
   /** Withdraws the question that is open. */
   #withdrawn = new AbortController();
 
   constructor(page: EnginePage, ask: Ask) {
     this.#page = page;
     this.#ask = ask;
-    page.on("document", () => {
-      this.#withdrawn.abort();
-      if (!this.#isLeft) return;
-      this.#hasAsked = false;
-      this.#isSilenced = false;
-      this.#isLeft = false;
-    });
+    // While it is open, the next document can't take its place.
+    page.on("navigationStart", () => this.#withdrawn.abort());
   }
 
+  /** The person sends the page somewhere. What comes next is heard again. */
   leave(): void {
     this.#withdrawn.abort();
-    this.#isLeft = true;
+    this.#hasAsked = false;
+    this.#isSilenced = false;
   }
 
   /** When an agent gets to work, nobody may be there to give an answer. */

@@ -3,7 +3,7 @@ import type { Answer, Question } from "../../contract/runtime.ts";
 import type { AppWindow } from "../../contract/window.ts";
 import type { EnginePartition } from "../engine/partition.ts";
 import { EnginePage } from "../page/page.ts";
-import { conditionOf, type PageDocument } from "../page/page-document.ts";
+import type { PageDocument } from "../page/page-document.ts";
 import type { GuestInput, GuestLook } from "../page-world/guests.ts";
 import type { Theme } from "../theme.ts";
 import { GuestPictures } from "./guest-pictures.ts";
@@ -59,8 +59,13 @@ export class Guest {
     else if (what === "drawn") this.#pictures.acknowledge();
     else if (what === "focus") this.#focus(value as boolean);
     else if (what === "look") this.#pictures.follow(value as GuestLook);
-    else if (what === "go") void this.#leave(() => this.page.go(value as "back" | "forward" | "reload"));
-    else if (what === "src") void this.#leave(() => this.page.follow((value as string) || "about:blank"));
+    else this.#leave(what, value as string);
+  }
+
+  #leave(what: string, value: string): void {
+    this.#questions.leave();
+    if (what === "src") this.page.follow(value || "about:blank");
+    else this.page.go(value as "back" | "forward" | "reload");
   }
 
   #input({ method, params }: GuestInput): void {
@@ -70,21 +75,6 @@ export class Guest {
   #focus(active: boolean): void {
     this.page.active = active;
     if (active) this.page.change((session) => session.send("Page.bringToFront"));
-  }
-
-  async #leave(go: () => void): Promise<void> {
-    this.#questions.leave();
-    await this.#makeRoom().catch(ignoreGone);
-    go();
-  }
-
-  /** A page that hangs would never make room for the next, so it has to go first. */
-  async #makeRoom(): Promise<void> {
-    const { document, loading } = this.page;
-    if (document === null && !loading) return;
-    const session = await this.page.session;
-    // Ending its script is not enough: an endless row of questions goes on.
-    if ((await conditionOf(session)) === "hanging") await session.send("Page.crash");
   }
 
   #describe(attributes: Record<string, string>): void {

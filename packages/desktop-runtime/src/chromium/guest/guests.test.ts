@@ -34,6 +34,12 @@ before(async () => {
         background: repeating-linear-gradient(90deg, black 0 1px, white 1px 2px)"></div>`,
     "/square": `<!doctype html><style>div { position: fixed; top: 0; left: 0; width: 96px; height: 96px; background: #ff0000 }
       div + div { top: auto; left: auto; right: 0; bottom: 0; background: #0000ff }</style><div></div><div></div>`,
+    "/worked": "<!doctype html>",
+    "/worker.js": (_request, response) => {
+      response.setHeader("content-type", "text/javascript");
+      response.end("onfetch = (event) => event.respondWith(fetch(event.request))");
+    },
+    "/late": (_request, response) => void setTimeout(() => response.end("late"), 3000),
     "/blue": "<!doctype html><body style='background: #0000ff'></body>",
   });
 });
@@ -67,6 +73,11 @@ async function send(page: Page, guest: Page, call: string): Promise<void> {
   await run(page, `document.querySelector("quillmoor-guest").${call}; 0`);
   await left;
   await arrival(guest, guest.url());
+}
+
+/** The person chooses another address for the guest. */
+async function visit(page: Page, url: string): Promise<void> {
+  await run(page, `document.querySelector("quillmoor-guest").setAttribute("src", "${url}"); 0`);
 }
 
 test("a person chooses from a list, types, copies, pastes, answers a question and goes back in a guest", async (t) => {
@@ -130,9 +141,17 @@ test("a page that asks without end can be silenced, and asks again once the pers
   await becomes(page, "asked === 2");
   await press(page, "Shift+Tab", " ", "Tab", "Enter");
   await becomes(page, `document.querySelector("quillmoor-dialog") === null`);
-  await send(page, guest, `dispatchEvent(new Event("guest-reload"))`);
+  // On a busy machine, another page may take the place of this one.
+  const again = new Promise<Page>((resolve) => {
+    guest.on("loaded", () => resolve(guest));
+    page.on("guestAttached", resolve);
+  });
+  await run(page, `document.querySelector("quillmoor-guest").dispatchEvent(new Event("guest-reload")); 0`);
+  const next = await again;
+  if (!next.debugger.attached) next.debugger.attach("1.3");
+  await arrival(next, site.url("/form"));
   assert.equal(await run(page, "asked"), 2);
-  await run(guest, "setTimeout(() => alert(0)); 0");
+  await run(next, "setTimeout(() => alert(0)); 0");
   await becomes(page, "asked === 3");
 });
 
@@ -147,17 +166,64 @@ test("a page that hangs is left for another address, and by a reload", async (t)
   }
 });
 
+test("a page that warns of unsaved work is left by its own link, and the next one hears the person", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/form"));
+  await run(guest, "onbeforeunload = (event) => event.preventDefault(); 0");
+  await click(page, 50, 135);
+  await arrival(guest, site.url("/next"));
+  await run(page, `document.querySelector("quillmoor-guest").style.width = "500px"; 0`);
+  await becomes(guest, "innerWidth === 500");
+});
+
+test("the last wish counts: an address after a step back, and each of several steps", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/red"));
+  for (const path of ["/blue", "/form", "/square"]) {
+    await visit(page, site.url(path));
+    await arrival(guest, site.url(path));
+  }
+  const back = `document.querySelector("quillmoor-guest").dispatchEvent(new Event("guest-back")); 0`;
+  await run(page, back);
+  await visit(page, site.url("/next"));
+  await arrival(guest, site.url("/next"));
+  assert.equal(await run(guest, "history.length"), 5);
+  for (const path of ["/square", "/form", "/blue", "/red"]) {
+    await run(page, back);
+    await arrival(guest, site.url(path));
+  }
+});
+
+test("a page that hangs once it has begun to go elsewhere is left for another address", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/red"));
+  const begun = new Promise<void>((resolve) => guest.on("navigationStart", resolve));
+  await run(guest, `setTimeout(() => { location.href = "/next"; setTimeout(() => { for (;;); }); }); 0`);
+  await begun;
+  await visit(page, site.url("/blue"));
+  await becomes(page, `document.querySelector("quillmoor-guest").getAttribute("guest-url") === "${site.url("/blue")}"`);
+});
+
+test("a tab waits for a server that is silent, also behind a service worker", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/worked"), { tab: "served" });
+  await run(
+    guest,
+    "navigator.serviceWorker.register('/worker.js').then(() => navigator.serviceWorker.ready).then(() => 0)",
+  );
+  await visit(page, site.url("/late"));
+  await arrival(guest, site.url("/late"));
+});
+
 test("a page that hangs while the next one takes its place is left for a third", async (t) => {
   const page = await real.openPage(t, site.url("/"));
   const guest = await show(page, site.url("/red"));
   await run(guest, "onpagehide = () => { for (;;); }; 0");
-  const element = `document.querySelector("quillmoor-guest")`;
   const begun = new Promise<void>((resolve) => guest.on("navigationStart", resolve));
-  await run(page, `${element}.setAttribute("src", "${site.url("/blue")}"); 0`);
+  await visit(page, site.url("/blue"));
   await begun;
-  await run(page, `${element}.setAttribute("src", "${site.url("/next")}"); 0`);
-  await arrival(guest, site.url("/next"));
-  assert.equal(await run(guest, "1 + 1"), 2);
+  await visit(page, site.url("/next"));
+  await becomes(page, `document.querySelector("quillmoor-guest").getAttribute("guest-title") === "There"`);
 });
 
 test("the person's clipboard has what a page puts in the place of its selection", async (t) => {

@@ -51,7 +51,7 @@ class GuestElement {
 
   constructor(src: string, attach: (src: string) => Guest | null) {
     this.#attach = attach;
-    this.#guest = attach(src);
+    this.#guest = this.#open(src);
   }
 
   /** What the page world tells of the element. */
@@ -68,8 +68,18 @@ class GuestElement {
     this.#guest?.page.close();
   }
 
+  #open(src: string): Guest | null {
+    const guest = this.#attach(src);
+    // The last resort, whatever the page does: another one. Only its history is lost.
+    guest?.page.on("stuck", (url) => {
+      guest.page.close();
+      this.#replace(url);
+    });
+    return guest;
+  }
+
   #replace(src: string): void {
-    const next = this.#attach(src);
+    const next = this.#open(src);
     if (next === null) return;
     this.#guest = next;
     for (const [what, value] of this.#state) next.hear(what, value);

@@ -86,8 +86,13 @@ export class PageDocument extends Emitter<Tidings> {
     };
   }
 
-  condition(): Promise<Condition> {
-    return conditionOf(this.#session, { contextId: this.context });
+  /** A page that hangs, in an endless script perhaps, shows and hears nothing. */
+  condition(): Promise<"awake" | "hanging" | "gone"> {
+    const sign = this.#session.send("Runtime.evaluate", { expression: "0", contextId: this.context });
+    return Promise.race([
+      sign.then(() => "awake" as const).catch(() => "gone" as const),
+      delay(PATIENCE_MS, "hanging" as const, { ref: false }),
+    ]);
   }
 
   /** False when the engine refused. */
@@ -141,18 +146,6 @@ export class PageDocument extends Emitter<Tidings> {
       this.#send();
     });
   }
-}
-
-/** A page that hangs, in an endless script perhaps, shows and hears nothing. */
-type Condition = "awake" | "hanging" | "gone";
-
-/** That of a page, or of one document: between two documents, a page may hang too. */
-export function conditionOf(session: Session, document: { contextId?: number } = {}): Promise<Condition> {
-  const sign = session.send("Runtime.evaluate", { expression: "0", ...document });
-  return Promise.race([
-    sign.then(() => "awake" as const).catch(() => "gone" as const),
-    delay(PATIENCE_MS, "hanging" as const, { ref: false }),
-  ]);
 }
 
 /** The documents of one page. An old one may still have something to say when the next has begun. */

@@ -3,7 +3,6 @@ import { after, before, test } from "node:test";
 import type { Page } from "../../contract/page.ts";
 import { type PageServer, servePages } from "../../testing/serve-pages.ts";
 import { arrival, realRuntime, run } from "../real-runtime.fixture.ts";
-import type { EnginePage } from "./page.ts";
 
 const real = realRuntime();
 let site: PageServer;
@@ -121,38 +120,18 @@ test("going elsewhere isn't closing, whoever begins it", async (t) => {
   assert.equal(closing, 0);
 });
 
-test("a page goes on once it shows that an address didn't answer: the engine may forget what it is asked before", async (t) => {
+test("an address comes right after one that didn't answer, also from a page with something to lose", async (t) => {
   const page = await real.openPage(t, site.url("/"));
   const closed = await servePages({});
   await closed.close();
-  await assert.rejects(page.load(closed.url("/")));
-
-  const session = await (page as EnginePage).session;
-  const request = session.request.bind(session) as (method: string, ...rest: unknown[]) => void;
-  const left: string[] = [];
-  t.mock.method(session, "request", (method: string, ...rest: unknown[]) => {
-    if (method === "Page.navigate") left.push(page.url());
-    request(method, ...rest);
-  });
-  await page.load(site.url("/other"));
-  assert.deepEqual(left, [closed.url("/")]);
-});
-
-test("a page with something to lose is left, also when the engine can't hear of it at once", {
-  timeout: 60_000,
-}, async (t) => {
-  const page = await real.openPage(t, site.url("/unsaved"));
-  // Only what the person has used asks before it goes.
-  await run(page, "0");
-  const session = await (page as EnginePage).session;
-  const send = session.send.bind(session) as (method: string, params?: object) => Promise<unknown>;
-  let answers = 0;
-  t.mock.method(session, "send", (method: string, params?: object) => {
-    const isFirstAnswer = method === "Page.handleJavaScriptDialog" && ++answers === 1;
-    return isFirstAnswer ? Promise.reject(new Error("Not attached to an active page")) : send(method, params);
-  });
-  await page.load(site.url("/other"));
-  assert.equal(answers, 2);
+  for (let i = 0; i < 10; i++) {
+    await page.load(site.url("/unsaved"));
+    // Only what the person has used asks before it goes.
+    await run(page, "0");
+    await assert.rejects(page.load(closed.url("/")));
+    await page.load(site.url("/other"));
+    assert.equal(page.url(), site.url("/other"));
+  }
 });
 
 test("an element that calls itself the title gives a window none", async (t) => {

@@ -1,7 +1,6 @@
-import { setTimeout as delay } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import type { BridgeChannels } from "../../bridge-channels.ts";
-import type { Page, PageEvents } from "../../contract/page.ts";
+import type { Page } from "../../contract/page.ts";
 import type { AppWindow } from "../../contract/window.ts";
 import { Emitter } from "../../emitter.ts";
 import type { EnginePartition } from "../engine/partition.ts";
@@ -10,7 +9,7 @@ import type { Theme } from "../theme.ts";
 import { answerWaitingPage, bridgeDocument, bridgeSource, sendToPage } from "./page-bridge.ts";
 import { PageDebugger } from "./page-debugger.ts";
 import { type PageDocument, PageDocuments } from "./page-document.ts";
-import { PageNavigation } from "./page-navigation.ts";
+import { type NavigationEvents, PageNavigation } from "./page-navigation.ts";
 import { answerPermissions, followPermissions } from "./permissions.ts";
 
 export interface PageParts {
@@ -22,7 +21,7 @@ export interface PageParts {
   ask: ((dialog: Protocol.Page.JavascriptDialogOpeningEvent) => Promise<boolean>) | null;
 }
 
-interface OwnEvents {
+interface OwnEvents extends NavigationEvents {
   /** The engine has a page for this one. Another one comes when the partition was cleared. */
   opened(session: Session): void;
   /** The page world runs in a new document. */
@@ -32,13 +31,9 @@ interface OwnEvents {
   throttlingChange(): void;
 }
 
-/** The engine's refusal while a page changes its process, for a few milliseconds. */
-const CHANGING = "Not attached to an active page";
-const RETRY_MS = 20;
-
 let lastId = 0;
 
-export class EnginePage extends Emitter<PageEvents & OwnEvents> implements Page {
+export class EnginePage extends Emitter<OwnEvents> implements Page {
   readonly id = ++lastId;
   readonly window: AppWindow | null;
   readonly partition: EnginePartition;
@@ -148,14 +143,16 @@ export class EnginePage extends Emitter<PageEvents & OwnEvents> implements Page 
     await this.load(url);
   }
 
-  /** The page world asks this for the close button. A step through the history brings the question too. */
+  /** The page world of a window asks this for the close button. A step through the history brings the question too. */
   #mayLeave(): boolean {
-    if (this.#navigation.leaving) return true;
+    if (this.window === null || this.#navigation.leaving) return true;
     this.closing = !this.emit("closeRequest");
     return this.closing;
   }
 
   async #askPerson(dialog: Protocol.Page.JavascriptDialogOpeningEvent): Promise<boolean> {
+    // The page has to make room, and whoever has sent it elsewhere doesn't want to hear from it.
+    if (this.#navigation.isSentAway) return false;
     try {
       return (await this.#parts.ask?.(dialog)) ?? false;
     } catch {
@@ -188,7 +185,7 @@ export class EnginePage extends Emitter<PageEvents & OwnEvents> implements Page 
       // In a real window, Chromium asks the person itself.
       if (dialog.type !== "beforeunload" && !engine.process.options.headless) return;
       const accept = dialog.type === "beforeunload" ? this.#mayLeave() : await this.#askPerson(dialog);
-      await answerDialog(session, accept);
+      await session.send("Page.handleJavaScriptDialog", { accept }).catch(() => {}); // The question went with its page.
     });
     await Promise.all([
       session.send("Page.enable"),
@@ -226,22 +223,8 @@ export class EnginePage extends Emitter<PageEvents & OwnEvents> implements Page 
     if (this.destroyed) return;
     this.destroyed = true;
     this.#documents.leave();
-    this.#navigation.fail("The page is gone");
+    this.#navigation.end();
     this.#release();
     this.emit("destroyed");
-  }
-}
-
-/** The page waits for it, and a refused answer leaves it waiting. */
-async function answerDialog(session: Session, accept: boolean): Promise<void> {
-  for (;;) {
-    try {
-      await session.send("Page.handleJavaScriptDialog", { accept });
-      return;
-    } catch (error) {
-      // The question went otherwise, perhaps with its page.
-      if ((error as Error).message !== CHANGING) return;
-    }
-    await delay(RETRY_MS);
   }
 }

@@ -7,6 +7,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import { after, before, mock, test } from "node:test";
+import { format } from "node:util";
 import { createWorkbenchStaticServer, type WorkbenchStaticServer } from "./workbench-static-server.ts";
 
 const PAGE = { accept: "text/html,*/*" };
@@ -105,6 +106,21 @@ test("the page's errors are logged, up to a limit at which nothing more is read"
   await once(endless, "close");
   assert.match(String(errors.mock.calls.at(-1)?.arguments[1]), /Request body exceeds the runtime report limit/);
 });
+
+for (const [what, path, report] of [
+  ["report", "/__quillmoor_runtime_error", JSON.stringify("\u001b[2J")],
+  ["broken report", "/__quillmoor_runtime_error", "\u001b[2J"],
+  ["address", `/%1b[2J${"x".repeat(300)}`, undefined],
+] as const) {
+  test(`a logged ${what} can't clear the terminal`, async () => {
+    const logged = errors.mock.callCount();
+    await ask(path, {}, report === undefined ? "GET" : "POST", report);
+    assert.equal(errors.mock.callCount(), logged + 1);
+    const line = format(...errors.mock.calls.at(-1)!.arguments);
+    assert.match(line, /\\x1B\[2J/);
+    assert.doesNotMatch(line, /\u001b/);
+  });
+}
 
 test("a browser that leaves early is no failure", async () => {
   const big = join(root, "big.bin");

@@ -3,6 +3,7 @@ import { realpath } from "node:fs/promises";
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import type { AddressInfo } from "node:net";
 import { extname, join, resolve } from "node:path";
+import { inspect } from "node:util";
 import { sendJson } from "./json-reply.ts";
 import { resolveRequestPath, serveFile } from "./static-files.ts";
 
@@ -59,7 +60,7 @@ async function answer(workbench: Workbench, request: IncomingMessage, response: 
   } catch (error) {
     // Whoever asked has left: no failure of ours.
     if (response.destroyed && (error as NodeJS.ErrnoException).code === "ERR_STREAM_PREMATURE_CLOSE") return;
-    console.error("[quillmoor static server]", error);
+    console.error("[quillmoor static server]", loggable(error));
     // What we haven't read of the request isn't read any more.
     if (!request.complete) response.shouldKeepAlive = false;
     if (response.headersSent) response.destroy(error as Error);
@@ -83,7 +84,7 @@ async function route(
   if (path === "/__quillmoor_health") return sendJson(response, 200, { ok: true, staticRoot });
   if (path === "/__quillmoor_runtime_error") {
     if (method !== "POST") return refuse(405, "POST required");
-    console.error("[quillmoor runtime error]", await readJsonBody(request, REPORT_LIMIT));
+    console.error("[quillmoor runtime error]", loggable(await readJsonBody(request, REPORT_LIMIT)));
     return sendJson(response, 202, { ok: true });
   }
   if (method !== "GET" && method !== "HEAD") return refuse(405, "GET or HEAD required");
@@ -106,6 +107,12 @@ function isAccountRoute(path: string): boolean {
 
 function isWorkbenchApplicationRoute(path: string): boolean {
   return /^\/(?:local|settings|threads|views)\/[^/]+\/?$/.test(path);
+}
+
+/** Any web page may write here. Escaped, its texts can neither clear the terminal nor look like lines of ours. */
+function loggable(value: unknown): unknown {
+  const text = value instanceof Error ? value.stack : value;
+  return typeof text === "string" ? inspect(text) : value;
 }
 
 async function readJsonBody(request: IncomingMessage, limit: number): Promise<unknown> {

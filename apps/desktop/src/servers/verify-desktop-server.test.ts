@@ -23,6 +23,11 @@ for (const [what, answer, expected] of [
     { message: "Unsupported server execution interface" },
   ],
   [
+    "packs a long text into a short answer",
+    new Response(`{"error":"WebSocket upgrade required"}${" ".repeat(65_536)}`, { status: 426, headers: JSON_TYPE }),
+    { message: "Unsupported server execution interface" },
+  ],
+  [
     "says no JSON",
     new Response("{", { status: 426, headers: JSON_TYPE }),
     { message: "Unsupported server execution interface" },

@@ -1,10 +1,12 @@
 import { remoteServerOrigin } from "@quillmoor/app-host-protocol/remote-server";
 import type { Partition } from "@quillmoor/desktop-runtime/contract/partition";
+import { readBody } from "@quillmoor/encoding/read-body";
 import { isRecord } from "@quillmoor/encoding/value-rules";
 import { appserverUrl } from "./server-partition.ts";
 import { trustSystemCertificates } from "./system-certificates.ts";
 
 const PROBE_MS = 10_000;
+const MAX_ANSWER_BYTES = 65_536;
 
 /** The server is there, and wants to know who asks. */
 export class ServerSignInRequired extends Error {
@@ -38,7 +40,10 @@ export async function verifyDesktopServer(
   if (status === 401 || (status >= 300 && status <= 399)) throw new ServerSignInRequired();
   if (status === 403) throw new ServerAccessDenied();
   if (!isAnswer) throw new Error(`Server execution interface unavailable (HTTP ${status})`);
-  if (!asksForWebSocket(await response.text())) throw new Error("Unsupported server execution interface");
+  const answer = await readBody(response, MAX_ANSWER_BYTES);
+  if (answer === null || !asksForWebSocket(await answer.text())) {
+    throw new Error("Unsupported server execution interface");
+  }
   return origin;
 }
 

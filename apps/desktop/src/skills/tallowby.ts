@@ -1,3 +1,4 @@
+import { readBody } from "@quillmoor/encoding/read-body";
 import { isText } from "@quillmoor/encoding/value-rules";
 import { register } from "../bridge/register.ts";
 import type { DesktopState } from "../desktop-state.ts";
@@ -54,8 +55,9 @@ export async function requestDesktopTallowby(path: unknown, request = fetch): Pr
         throw new DesktopTallowbyRequestError("Tallowby 下载重定向次数过多。");
       }
     }
-    const body = await readBody(response);
-    return { status: response.status, contentType: response.headers.get("content-type"), body };
+    const body = await readBody(response, MAX_RESPONSE_BYTES);
+    if (body === null) throw new DesktopTallowbyRequestError("Tallowby 响应过大，无法读取。");
+    return { status: response.status, contentType: response.headers.get("content-type"), body: await body.bytes() };
   } finally {
     end.abort();
   }
@@ -86,20 +88,6 @@ function validateTallowbyRedirect(current: URL, response: Response): URL | null 
 
 function isPlainAddress(url: URL, origin: string): boolean {
   return url.origin === origin && url.username === "" && url.password === "" && url.hash === "";
-}
-
-/** Counts what arrives: the declared length may be missing, or that of the compressed bytes. */
-async function readBody(response: Response): Promise<Uint8Array> {
-  const tooLarge = () => new DesktopTallowbyRequestError("Tallowby 响应过大，无法读取。");
-  if (Number(response.headers.get("content-length")) > MAX_RESPONSE_BYTES) throw tooLarge();
-  const chunks: Uint8Array<ArrayBuffer>[] = [];
-  let size = 0;
-  for await (const chunk of response.body ?? []) {
-    size += chunk.length;
-    if (size > MAX_RESPONSE_BYTES) throw tooLarge();
-    chunks.push(chunk);
-  }
-  return new Blob(chunks).bytes();
 }
 
 export function desktopTallowbyPublicError(error: unknown): Error {

@@ -3,6 +3,7 @@ import { once } from "node:events";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { test } from "node:test";
+import { servePages } from "@quillmoor/desktop-runtime/testing/serve-pages";
 import { readReleaseFeed } from "./release-feed.ts";
 
 test("the feed may send us on, but never over plain HTTP", async (t) => {
@@ -28,4 +29,14 @@ test("the feed may send us on, but never over plain HTTP", async (t) => {
   assert.deepEqual(asked, ["/channels/stable.json", "/moved.json"]);
   await assert.rejects(read("beta"), { message: "Update feed must use HTTPS without embedded credentials" });
   await assert.rejects(read("beta", "/endless"), { message: "Update feed returned HTTP 302" });
+});
+
+test("a feed can't fill the memory", async (t) => {
+  const site = await servePages({ "/channels/stable.json": " ".repeat(1024 * 1024 + 1) });
+  t.after(() => site.close());
+  const options = { releasesOrigin: site.url(""), allowHttpLoopback: true };
+  await assert.rejects(
+    readReleaseFeed("stable", options, false, () => {}),
+    { message: "Release channel document is too long" },
+  );
 });

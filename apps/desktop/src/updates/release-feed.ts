@@ -6,11 +6,13 @@ import {
   type ReleaseChannelName,
   releaseUrl,
 } from "@quillmoor/app-host-protocol/release-channel";
+import { readBody } from "@quillmoor/encoding/read-body";
 import { trustSystemCertificates } from "../servers/system-certificates.ts";
 import { DesktopUpdateError } from "./desktop-update-state.ts";
 
 const TIME_LIMIT_MS = 15_000;
 const MAX_REDIRECTS = 20;
+const MAX_DOCUMENT_BYTES = 1024 * 1024;
 
 export interface ReleaseFeedOptions extends ReleaseAddressRule {
   /** Another feed than the maker's. */
@@ -39,7 +41,9 @@ export async function readReleaseFeed(
     throw new DesktopUpdateError("network", `Update feed returned HTTP ${response.status}`);
   }
   try {
-    return parseReleaseChannelDocument(await response.json(), options);
+    const document = await readBody(response, MAX_DOCUMENT_BYTES);
+    if (document === null) throw new Error("Release channel document is too long");
+    return parseReleaseChannelDocument(JSON.parse(await document.text()), options);
   } catch (error) {
     throw new DesktopUpdateError("invalid-manifest", (error as Error).message);
   }

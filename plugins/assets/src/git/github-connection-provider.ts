@@ -1,3 +1,4 @@
+import { readBody } from "@quillmoor/encoding/read-body";
 import { isRecord } from "@quillmoor/encoding/value-rules";
 import { GITHUB } from "../deployment.ts";
 import { SandboxConfigurationError } from "../sandbox-configuration-error.ts";
@@ -8,6 +9,7 @@ import { generateGitSigningKey } from "./git-signing-key.ts";
 const TIMEOUT_MS = 8000;
 const PAGE_SIZE = 100;
 const MAX_PAGES = 10;
+const MAX_PAGE_BYTES = 1024 * 1024;
 
 /** Proves a token and an e-mail address to be the user's own, and registers the signing key, over GitHub's REST API. */
 export function githubConnectionProvider(fetch: typeof globalThis.fetch = globalThis.fetch): GitTokenProvider {
@@ -127,7 +129,11 @@ class GithubSession {
       }),
     );
     if (!response.ok) throw refusal(response.status);
-    return this.#received(() => response.json());
+    return this.#received(async () => {
+      const body = await readBody(response, MAX_PAGE_BYTES);
+      if (body === null) throw unavailable();
+      return JSON.parse(await body.text());
+    });
   }
 
   /** Looks through a list page by page, as far as needed. */

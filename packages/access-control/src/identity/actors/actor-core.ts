@@ -90,6 +90,7 @@ export class ActorCore extends SqlAccess {
       this.permissions = new PermissionReadCache(() => this.#permissionRows(), {
         enabled: this.projected,
         owner: this.#scope.groupKey,
+        dispensable: true,
       });
     } catch (error) {
       this.#scope.close();

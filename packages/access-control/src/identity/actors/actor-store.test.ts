@@ -142,3 +142,18 @@ test("a closed store answers nothing, and the owner's connection stays open", ()
   assert.throws(() => actors.createSession("Bot"));
   assert.equal(new ActorStore(server).get(id)?.displayName, "Bot");
 });
+
+test("a server with more rights than fit into memory starts, and rights are given and taken as before", () => {
+  const { server, clock, actors } = openActors();
+  const ann = signInHuman(actors, clock, "Ann");
+  const bot = createBot(actors, clock, "Bot");
+  server.database.exec(`
+    WITH RECURSIVE numbers (n) AS (VALUES (1) UNION ALL SELECT n + 1 FROM numbers WHERE n < 9000)
+    INSERT INTO actor_grants SELECT '${bot.actorId}', format('human://%04000d', n), 'message.send', 1 FROM numbers`);
+  for (const store of [actors, new ActorStore(server, clock.now)]) {
+    for (const granted of [true, false]) {
+      store.setGrant(bot.actorId, ann.actorId, "message.send", granted, "test");
+      assert.equal(store.can(bot, ann.actorId, "message.send"), granted);
+    }
+  }
+});

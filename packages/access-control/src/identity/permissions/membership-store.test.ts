@@ -113,3 +113,13 @@ test("what another thread committed is seen once it is announced", (context) => 
   members.close();
   assert.throws(() => members.role(corp("ada")), { message: "Permission repository is closed" });
 });
+
+test("a server with more members than fit into memory starts, and takes more", () => {
+  const server = openTestServerDatabase();
+  const members = new MembershipStore(server);
+  server.database.exec(`
+    WITH RECURSIVE numbers (n) AS (VALUES (1) UNION ALL SELECT n + 1 FROM numbers WHERE n < 5000)
+    INSERT INTO members SELECT format('%04000d', n), 'member', 1 FROM numbers`);
+  members.set(corp("ada"), "admin", true, "operator");
+  for (const store of [members, new MembershipStore(server)]) assert.equal(store.role(corp("ada")), "admin");
+});

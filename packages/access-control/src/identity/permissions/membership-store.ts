@@ -57,6 +57,7 @@ export class MembershipStore {
       this.#permissions = new PermissionReadCache(() => this.#permissionRows(), {
         enabled: this.permissionProjectionEnabled,
         owner: this.#scope.groupKey,
+        dispensable: true,
       });
     } catch (error) {
       this.#scope.close();

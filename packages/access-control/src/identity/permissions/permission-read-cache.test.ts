@@ -105,25 +105,25 @@ test("a projection that may be switched off at its budget reads the database fro
   assert.equal(project({ ...rows, c: 1 }, options).get("a", direct), direct());
 });
 
-test("a reload that fails closes what must not be read alone, and switches off what can be read row by row", () => {
+test("a reload that fails switches off what may be switched off, and leaves the others alone", () => {
   const owner = newOwner();
   let fails = false;
   const load = () => {
     if (fails) throw new Error("disk I/O error");
     return [["a", "from memory"]] as const;
   };
-  const actors = new PermissionReadCache(load, { owner });
   const conversations = new PermissionReadCache(load, { owner, dispensable: true });
-  const alone = new PermissionReadCache(load, { dispensable: true });
+  const other = project({ a: 1 }, { owner });
   fails = true;
-  assert.throws(() => withPermissionWrite(() => {}, actors), { message: "disk I/O error" });
-  assert.throws(() => actors.get("a", direct), { message: "Permission projection is unavailable" });
-  assert.equal(conversations.get("a", direct), direct());
-  const written = withPermissionWrite(() => "written", alone);
-  assert.deepEqual([written, alone.get("a", direct)], ["written", direct()]);
+  assert.equal(
+    withPermissionWrite(() => "written", other),
+    "written",
+  );
+  assert.deepEqual([conversations.get("a", direct), other.get("a", direct)], [direct(), 1]);
+  assert.throws(() => new PermissionReadCache(load, { owner, dispensable: true }), { message: "disk I/O error" });
   fails = false;
-  withPermissionWrite(() => {}, actors);
-  assert.deepEqual([actors.get("a", direct), conversations.get("a", direct)], ["from memory", direct()]);
+  withPermissionWrite(() => {}, other);
+  assert.equal(conversations.get("a", direct), direct());
 });
 
 test("a write may not go on after it has returned, and no projection is built during one", () => {
@@ -168,11 +168,15 @@ test("publications add what is missing, retire for good and follow the newest na
   assert.deepEqual(cache.get(human, direct), { kind: "human", display_name: "Ann" });
 });
 
-test("a name that does not fit leaves the projection as it was", () => {
+test("a name that does not fit leaves the projection as it was, or switches it off", () => {
   const bot = permissionKey("actor", "bot");
-  const cache = project({ [bot]: { kind: "session", display_name: "Old" } }, { bytes: 70 });
+  const rows = { [bot]: { kind: "session", display_name: "Old" } };
+  const cache = project(rows, { bytes: 70 });
   const rename = () => cache.updateActorName("bot", "x".repeat(70), 0);
   assert.throws(rename, { message: "Permission projection exceeds its memory budget" });
   cache.updateActorName("bot", "New", 0);
   assert.deepEqual(cache.get(bot, direct), { kind: "session", display_name: "New" });
+  const dispensable = project(rows, { bytes: 70, dispensable: true });
+  dispensable.updateActorName("bot", "x".repeat(70), 0);
+  assert.equal(dispensable.get(bot, direct), direct());
 });

@@ -10,8 +10,8 @@ export interface PermissionReadOptions {
   readonly entries?: number;
   readonly bytes?: number;
   /**
-   * For tables that grow for as long as the server lives: at its budget, and after a reload that failed, the projection
-   * is switched off for good.
+   * For tables that grow for as long as the server lives: at its budget, and when a reload fails, the projection is
+   * switched off for good, and the database is read instead.
    */
   readonly dispensable?: boolean;
 }
@@ -59,14 +59,11 @@ function republish(): void {
   dirty.clear();
   try {
     // Nothing is published until everything has been read: no reader may see one store ahead of another.
-    const staged = pending.map((projection) => projection.stage());
-    pending.forEach((projection, index) => {
-      projection.publish(staged[index]!);
-    });
+    const staged = pending.map((projection) => [projection, projection.stage()] as const);
+    for (const [projection, rows] of staged) projection.publish(rows);
   } catch (error) {
-    const readable = pending.map((projection) => projection.withdraw());
-    // The write is done. While all can still be read, nobody needs to hear that it is slower now.
-    if (readable.includes(false)) throw error;
+    for (const projection of pending) projection.invalidate();
+    throw error;
   }
 }
 
@@ -95,7 +92,7 @@ export class PermissionReadCache {
     this.#maxEntries = options.entries ?? MAX_ENTRIES;
     this.#maxBytes = options.bytes ?? MAX_BYTES;
     this.#dispensable = options.dispensable ?? false;
-    if (this.#enabled) this.publish(this.stage());
+    if (this.#enabled) this.publish(this.#readRows());
     this.#group = (options.owner && groups.get(options.owner)) ?? new Set();
     if (!this.#enabled) return;
     if (options.owner) groups.set(options.owner, this.#group);
@@ -116,7 +113,7 @@ export class PermissionReadCache {
     const bytes = this.#bytes + entrySize(key, row);
     if (this.#rows.size >= this.#maxEntries || bytes > this.#maxBytes) {
       this.invalidate();
-      this.#refuseBudget();
+      this.#switchOff(budgetExceeded());
       return;
     }
     this.#rows.set(key, row);
@@ -137,7 +134,10 @@ export class PermissionReadCache {
     const row = this.#rows.get(key) as { kind: string; display_name: string } | undefined;
     if (row?.kind !== "session" || revision <= (this.#nameRevisions.get(id) ?? -1)) return;
     const bytes = this.#bytes + jsonSize(displayName) - jsonSize(row.display_name);
-    if (bytes > this.#maxBytes) throw budgetExceeded();
+    if (bytes > this.#maxBytes) {
+      this.#switchOff(budgetExceeded());
+      return;
+    }
     this.#rows.set(key, { ...row, display_name: displayName });
     this.#bytes = bytes;
     this.#nameRevisions.set(id, revision);
@@ -151,32 +151,27 @@ export class PermissionReadCache {
     this.#group.delete(this);
   }
 
-  /** What a write through this projection has to reload. For `withPermissionWrite`, like the four below. */
+  /** What a write through this projection has to reload. For `withPermissionWrite`, like the three below. */
   ownerProjections(): Iterable<PermissionReadCache> {
     return this.#group;
   }
 
-  stage(): StagedRows {
+  /** Answers null where the database is read instead. */
+  stage(): StagedRows | null {
     if (this.#closed) throw new Error("Permission repository is closed");
-    const rows = new Map<string, unknown>();
-    let bytes = 0;
-    if (!this.#enabled) return { rows, bytes };
-    for (const [key, row] of this.#load()) {
-      bytes += entrySize(key, row);
-      if (rows.size >= this.#maxEntries || bytes > this.#maxBytes) {
-        this.#refuseBudget();
-        rows.clear();
-        return { rows, bytes: 0 };
-      }
-      rows.set(key, row);
+    if (!this.#enabled) return null;
+    try {
+      return this.#readRows();
+    } catch (error) {
+      return this.#switchOff(error);
     }
-    return { rows, bytes };
   }
 
-  publish(staged: StagedRows): void {
+  publish(staged: StagedRows | null): void {
+    if (!staged) return;
     this.#rows = staged.rows;
     this.#bytes = staged.bytes;
-    this.#valid = this.#enabled;
+    this.#valid = true;
   }
 
   invalidate(): void {
@@ -186,17 +181,23 @@ export class PermissionReadCache {
     this.#bytes = 0;
   }
 
-  /** Nothing is served from memory after a reload that failed. Answers whether the database is read instead. */
-  withdraw(): boolean {
-    this.invalidate();
-    if (this.#dispensable) this.#enabled = false;
-    return !this.#enabled;
+  #readRows(): StagedRows | null {
+    const rows = new Map<string, unknown>();
+    let bytes = 0;
+    for (const [key, row] of this.#load()) {
+      bytes += entrySize(key, row);
+      if (rows.size >= this.#maxEntries || bytes > this.#maxBytes) return this.#switchOff(budgetExceeded());
+      rows.set(key, row);
+    }
+    return { rows, bytes };
   }
 
-  /** Either this is an error or every later read goes to the database. */
-  #refuseBudget(): void {
-    if (!this.#dispensable) throw budgetExceeded();
+  /** Every later read goes to the database. Where that isn't allowed, the reason is an error. */
+  #switchOff(reason: unknown): null {
+    if (!this.#dispensable) throw reason;
     this.#enabled = false;
+    this.invalidate();
+    return null;
   }
 }
 

@@ -98,6 +98,9 @@ for (const [text, expected] of [
   [`See\n${embed({ path: "/a b.html" })} \nthere`, "text(See) page(/a b.html, inline, ) text(there)"],
   [embed({ path: "C:\\a.HTM", mode: "wide", title: "A", more: 1 }), "page(C:\\a.HTM, wide, A)"],
 
+  ["1. Write\n   ```make\n   all:\n   \tgo build\n   ```", "list list_item(text(text(Write)) code(all:\n\tgo build))"],
+  ["- $$x$$\n  ```\n  a\n  \tb\n  ```", "list list_item(display math(x) code(a\n\tb))"],
+
   ["他说**“好。”**然后", "text(他说) strong(text(“好。”)) text(然后)"],
   ["他**“好”**", "text(他) strong(text(“好”))"],
   ["a**“b”**", "text(a**“b”**)"],

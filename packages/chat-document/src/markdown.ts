@@ -1,4 +1,4 @@
-import { Marked, type Token, type TokenizerExtension } from "marked";
+import { Lexer, Marked, type Token, type TokenizerExtension } from "marked";
 import { jsonBlockTokenizer } from "./bare-json.ts";
 import { composerLinkTokenizer } from "./composer-link.ts";
 import { hanEmphasisTokenizer } from "./han-emphasis.ts";
@@ -24,10 +24,14 @@ function chatMarkdown(blocks: readonly LineBlock[], inline: readonly TokenizerEx
   // The library tries the last one first.
   const extensions = [interruption(blocks), ...blocks, ...inline].toReversed();
   const markdown = new Marked({ gfm: true, breaks: true, extensions, tokenizer: hanEmphasisTokenizer });
-  const lexer = markdown.lexer.bind(markdown);
+  const { defaults } = markdown;
   markdown.lexer = (text) => {
+    const lexer = new Lexer(defaults);
+    // The library gives code in list items its tabs back only where no extension makes blocks, lest that one makes code.
+    // None of these does, so the rules don't hear of them; the lexer, which is what tries them, does.
+    defaults.tokenizer!.options = { ...defaults, extensions: null };
     try {
-      return lexer(text);
+      return lexer.lex(text);
     } catch (error) {
       // The library's stack is too small for a thousand quotes within each other, and for a paragraph of many megabytes.
       if (!(error instanceof RangeError)) throw error;

@@ -1,4 +1,4 @@
-import type { ConversationOwner } from "@quillmoor/access-control/collaboration/core/access";
+import type { ConversationOwner } from "@quillmoor/access-control/collaboration/core/attached-parts";
 import type { CommitFence } from "@quillmoor/access-control/identity/fenced-writes/commit-fence";
 import {
   IdentityWriteOwner,

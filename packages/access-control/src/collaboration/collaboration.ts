@@ -11,6 +11,7 @@ import type {
   ChannelSyncRequest,
 } from "../channels/channel-records.ts";
 import type { NativeChannels } from "../channels/native-channels.ts";
+import { communicationCommand } from "../commands/communication-command.ts";
 import type { CrewContact } from "../crews/crew-contact.ts";
 import type { CrewPass } from "../crews/crew-records.ts";
 import type { CrewWork } from "../crews/crew-work.ts";
@@ -32,7 +33,6 @@ import type { ActorMessageRow, InboxRow } from "../ledger/ledger-rows.ts";
 import type { ConversationDeliveryReceipt, ConversationLookup, SendResult } from "../ledger/sends.ts";
 import * as acks from "../orchestration/threads/orchestration-acks.ts";
 import type { ThreadOrchestrationLedger } from "../orchestration/threads/orchestration-ledger.ts";
-import type { CreationReceipts } from "./conversations/conversation-creation.ts";
 import * as creation from "./conversations/conversation-creation.ts";
 import * as proxy from "./conversations/conversation-proxy.ts";
 import * as conversationSends from "./conversations/conversation-sends.ts";
@@ -45,10 +45,16 @@ import * as handoffs from "./conversations/orchestration-handoffs.ts";
 import * as views from "./conversations/orchestration-view.ts";
 import * as references from "./conversations/reference-context.ts";
 import { type UsageSubmission, usageSubmission } from "./conversations/usage-submissions.ts";
-import type { ReadConversationOwner } from "./core/access.ts";
 import * as access from "./core/access.ts";
 import { assistantThreadGuard } from "./core/assistant-line.ts";
-import type { AssistantThreads, CollaborationSpaces, PersonalAssistantHost } from "./core/attached-parts.ts";
+import type {
+  AssistantThreads,
+  CollaborationSpaces,
+  CreationReceipts,
+  ExecutionStorage,
+  PersonalAssistantHost,
+  ReadConversationOwner,
+} from "./core/attached-parts.ts";
 import { type CollaborationCapabilities, capabilities } from "./core/capabilities.ts";
 import * as deliveries from "./core/conversation-deliveries.ts";
 import { CollaborationCore } from "./core/core.ts";
@@ -56,7 +62,6 @@ import * as authorization from "./core/input-authorization.ts";
 import type { ExecutionRequestView } from "./core/request-lookups.ts";
 import * as lookups from "./core/request-lookups.ts";
 import * as bindings from "./core/run-bindings.ts";
-import type { ExecutionStorage } from "./core/storage-clients.ts";
 import * as assistants from "./network/assistant-routing.ts";
 import * as cancellation from "./network/cancellation.ts";
 import { command } from "./network/command.ts";
@@ -112,6 +117,7 @@ export class Collaboration {
         // The pass logs what it fails at, and the next tick tries again.
         this.pump().catch(() => {});
       },
+      runCommand: (request) => communicationCommand(this, this.database, request),
     });
   }
 

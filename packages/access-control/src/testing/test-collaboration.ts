@@ -9,10 +9,10 @@ import {
 } from "@quillmoor/storage-node/testing/server-database";
 import type { ServerDatabaseHandle } from "@quillmoor/storage-node/types";
 import { Collaboration } from "../collaboration/collaboration.ts";
-import type { CreationReceipts } from "../collaboration/conversations/conversation-creation.ts";
-import type { ReadConversationOwner } from "../collaboration/core/access.ts";
+import type { CreationReceipts, ReadConversationOwner } from "../collaboration/core/attached-parts.ts";
 import { CollaborationCore } from "../collaboration/core/core.ts";
 import { DeliveryMemory } from "../collaboration/network/delivery-memory.ts";
+import { communicationCommand } from "../commands/communication-command.ts";
 import { ActorStore } from "../identity/actors/actor-store.ts";
 import type { ExecutionPort } from "../ledger/execution-port.ts";
 import { OrchestrationRuntimeClient } from "../orchestration/client/orchestration-runtime-client.ts";
@@ -83,6 +83,7 @@ export class TestCollaboration {
       readConversationOwner: undefined,
       delivery: new DeliveryMemory(this.clock.now),
       startPass: () => {},
+      runCommand: (request) => communicationCommand(this.service, this.database, request),
     });
   }
 

@@ -7,7 +7,7 @@ import type { TrustedSubmission } from "../../ledger/execution-port.ts";
 import { CollaborationError } from "../../ledger/fields.ts";
 import { ScriptedEngineHost } from "../../testing/scripted-engine-host.ts";
 import { openTestCollaboration, TestCollaboration } from "../../testing/test-collaboration.ts";
-import type { CreationReceipts } from "./conversation-creation.ts";
+import type { CreationReceipts } from "../core/attached-parts.ts";
 
 const BODY = { serverId: "server-1", cwd: "/srv", content: "Hello", operationKey: "key" };
 const DENIED = { status: 403, code: "conversation_action_denied" };

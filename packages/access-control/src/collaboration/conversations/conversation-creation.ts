@@ -10,9 +10,7 @@ import type { ActorContext } from "@quillmoor/identity-core/types";
 import type {
   ConversationCreationKey,
   ConversationCreationReceipt,
-  conversationCreationMethods,
 } from "@quillmoor/storage-node/storage-methods/conversation-creations";
-import type { OwnerCalls } from "@quillmoor/worker-owner/client";
 import type {
   CollaborationSubmission,
   ConversationCreationResult,
@@ -28,13 +26,11 @@ import {
   text,
 } from "../../ledger/fields.ts";
 import { conversationBaseAllowed, conversationDenied, isAdmitted, owns } from "../core/access.ts";
+import type { CreationReceipts } from "../core/attached-parts.ts";
 import type { CollaborationCore } from "../core/core.ts";
 import { conversationUnavailable, servers } from "./conversation-proxy.ts";
 import { hostWith, requireFlag, requireServerFlag, unsupportedCapability } from "./host-capabilities.ts";
 import { trustedSubmission } from "./submissions.ts";
-
-/** The storage of creation receipts, as the network side reaches it. */
-export type CreationReceipts = OwnerCalls<ReturnType<typeof conversationCreationMethods>>;
 
 export type CreationLookup =
   | { readonly found: false; readonly serverId: string; readonly operationKey: string }

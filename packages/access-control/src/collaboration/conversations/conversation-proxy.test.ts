@@ -5,8 +5,7 @@ import type { ActorContext } from "@quillmoor/identity-core/types";
 import type { CollaborationSubmission, ExecutionPort, TrustedSubmission } from "../../ledger/execution-port.ts";
 import { openTestCollaboration, type TestCollaboration } from "../../testing/test-collaboration.ts";
 import type { Collaboration } from "../collaboration.ts";
-import type { ConversationOwner } from "../core/access.ts";
-import type { CreationReceipts } from "./conversation-creation.ts";
+import type { ConversationOwner, CreationReceipts } from "../core/attached-parts.ts";
 
 const DENIED = { status: 403, code: "conversation_action_denied" };
 const UNSUPPORTED = { status: 409, code: "unsupported_capability" };

@@ -16,7 +16,6 @@ import type {
 import { CollaborationError, fields, optionalText, text } from "../../ledger/fields.ts";
 import {
   allowedConversations,
-  type ConversationOwner,
   conversation,
   conversationBaseAllowed,
   conversationDenied,
@@ -26,6 +25,7 @@ import {
   parseConversation,
   serverOf,
 } from "../core/access.ts";
+import type { ConversationOwner } from "../core/attached-parts.ts";
 import { type CollaborationCapabilities, capabilities } from "../core/capabilities.ts";
 import type { CollaborationCore } from "../core/core.ts";
 import { hostWith, requireFlag, requireServerFlag, unsupportedCapability } from "./host-capabilities.ts";

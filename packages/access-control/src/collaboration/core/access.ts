@@ -10,6 +10,7 @@ import { legacyRequestHostId } from "../../ledger/execution-state.ts";
 import { CollaborationError } from "../../ledger/fields.ts";
 import type { ExecutionRequestRow } from "../../ledger/ledger-rows.ts";
 import { canMessage } from "./assistant-line.ts";
+import type { ConversationOwner } from "./attached-parts.ts";
 import type { CollaborationCore } from "./core.ts";
 
 // Actors
@@ -78,13 +79,6 @@ export function hostOf(core: CollaborationCore, serverId: string): string {
 }
 
 // Conversations
-
-export interface ConversationOwner {
-  readonly serverId: string;
-  readonly ownerActorId: string;
-}
-
-export type ReadConversationOwner = (threadId: string) => Promise<ConversationOwner | null>;
 
 export function conversationBaseAllowed(core: CollaborationCore, context: ActorContext, ref: ConversationRef): boolean {
   return !core.closed && isAdmitted(core, context) && owns(core, ref.serverId) && core.resourceAccess(context, ref);

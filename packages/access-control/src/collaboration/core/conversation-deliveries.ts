@@ -4,7 +4,7 @@ import type { ExecutionBinding } from "../../ledger/execution-port.ts";
 import { text } from "../../ledger/fields.ts";
 import type { ConversationDeliveryReceipt, ConversationLookup } from "../../ledger/sends.ts";
 import { conversation } from "./access.ts";
-import type { CollaborationCore } from "./core.ts";
+import type { CollaborationCore, SentMessage } from "./core.ts";
 import { executionBinding } from "./execution-requests.ts";
 import { getRequest, missing, request } from "./request-lookups.ts";
 import { sendOf } from "./send-keys.ts";
@@ -31,11 +31,6 @@ function sentMessage(core: CollaborationCore, { actorId }: ActorContext, request
     .get(actorId, requestId);
   if (sent) core.sentMessages.set(requestId, sent);
   return sent;
-}
-
-export interface SentMessage {
-  readonly operationKey: string;
-  readonly messageId: string | null;
 }
 
 function deliveryReceipt(

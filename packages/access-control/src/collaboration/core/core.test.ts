@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import { openTestCollaboration } from "../../testing/test-collaboration.ts";
-import type { ExecutionStorage } from "./storage-clients.ts";
+import type { ExecutionStorage } from "./attached-parts.ts";
 
 test("operations run one after the other, and a failure reaches only its caller", async () => {
   const core = openTestCollaboration().openCore();

@@ -4,9 +4,11 @@ import type { ActorContext } from "@quillmoor/identity-core/types";
 import { SqlAccess } from "@quillmoor/sql/statements";
 import { openServerRepository } from "@quillmoor/storage-node/repository";
 import type { ServerDatabaseHandle } from "@quillmoor/storage-node/types";
+import type { AssistantThreadService } from "../../assistants/thread-core.ts";
 import type { ChannelAvatar } from "../../channels/channel-records.ts";
 import { callExtensionHook } from "../../channels/communication-extension.ts";
 import { NativeChannels } from "../../channels/native-channels.ts";
+import type { CommunicationPacket, CommunicationRequest } from "../../commands/communication-packet.ts";
 import type { CrewContact } from "../../crews/crew-contact.ts";
 import type { CrewWork } from "../../crews/crew-work.ts";
 import type { ActorStore } from "../../identity/actors/actor-store.ts";
@@ -14,14 +16,17 @@ import type { ExecutionPort } from "../../ledger/execution-port.ts";
 import { CollaborationError } from "../../ledger/fields.ts";
 import { insertAudit } from "../../ledger/ledger-writes.ts";
 import { ThreadOrchestrationLedger } from "../../orchestration/threads/orchestration-ledger.ts";
-import type { Collaboration } from "../collaboration.ts";
-import type { CreationReceipts } from "../conversations/conversation-creation.ts";
 import type { DeliveryMemory } from "../network/delivery-memory.ts";
-import { allows, ownsResource, type ReadConversationOwner } from "./access.ts";
-import type { AssistantThreads, CollaborationSpaces, PersonalAssistantHost } from "./attached-parts.ts";
+import { allows, ownsResource } from "./access.ts";
+import type {
+  AssistantThreads,
+  CollaborationSpaces,
+  CreationReceipts,
+  ExecutionStorage,
+  PersonalAssistantHost,
+  ReadConversationOwner,
+} from "./attached-parts.ts";
 import { BoundedMap } from "./bounded-map.ts";
-import type { SentMessage } from "./conversation-deliveries.ts";
-import type { ExecutionStorage } from "./storage-clients.ts";
 
 interface CollaborationSettings {
   /** A handle of the server database, or the path of this store's own older file. */
@@ -37,6 +42,14 @@ interface CollaborationSettings {
   readonly delivery: DeliveryMemory;
   /** Starts a delivery pass without waiting for it. */
   readonly startPass: () => void;
+  /** Runs a communication command here, where nobody else writes to the database. */
+  readonly runCommand: (request: CommunicationRequest) => CommunicationPacket;
+}
+
+/** A send into a conversation, as whoever asks for its receipt needs it. */
+export interface SentMessage {
+  readonly operationKey: string;
+  readonly messageId: string | null;
 }
 
 interface AttachedParts {
@@ -53,8 +66,8 @@ interface AttachedParts {
  * prepares no statement and starts nothing.
  */
 export class CollaborationCore extends SqlAccess {
-  /** The service as extension hooks, the dispatcher and the stores built for one command know it. */
-  readonly service: Collaboration;
+  /** The service as extension hooks and the stores built for one command know it. */
+  readonly service: AssistantThreadService;
   readonly actors: ActorStore;
   readonly port: ExecutionPort | undefined;
   readonly now: () => number;
@@ -80,6 +93,7 @@ export class CollaborationCore extends SqlAccess {
   };
   readonly delivery: DeliveryMemory;
   readonly startPass: () => void;
+  readonly runCommand: (request: CommunicationRequest) => CommunicationPacket;
   /** Conversation creations that the engine host is working on. */
   readonly creations = new Set<Promise<unknown>>();
 
@@ -90,7 +104,7 @@ export class CollaborationCore extends SqlAccess {
   #lastOperation: Promise<unknown> = Promise.resolve();
   readonly #resources: DisposableStack;
 
-  constructor(service: Collaboration, settings: CollaborationSettings) {
+  constructor(service: AssistantThreadService, settings: CollaborationSettings) {
     assertPort(settings.port);
     using resources = new DisposableStack();
     const repository = openServerRepository(settings.source, "actor-collaboration");
@@ -107,6 +121,7 @@ export class CollaborationCore extends SqlAccess {
     this.storage = { execution: settings.executionStorage };
     this.delivery = settings.delivery;
     this.startPass = settings.startPass;
+    this.runCommand = settings.runCommand;
 
     this.outcome = repository.outcome;
     this.location = repository.location;

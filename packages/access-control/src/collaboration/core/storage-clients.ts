@@ -1,29 +1,7 @@
-import type { ChannelSyncPacket, ChannelSyncRequest } from "../../channels/channel-records.ts";
-import type { CommunicationPacket, CommunicationRequest } from "../../commands/communication-packet.ts";
-import type { AuthorityRow, Execution } from "../../ledger/authority-queries.ts";
-import type { ExecutionStateChange } from "../../ledger/execution-state.ts";
 import { isOrchestrationRuntimeService } from "../../orchestration/client/orchestration-runtime-client.ts";
 import { openOrchestrationRuntimeCompanion } from "../../orchestration/client/orchestration-runtime-companion.ts";
-import type { ThreadRelation } from "../../orchestration/threads/thread-relations.ts";
+import type { ExecutionStorage } from "./attached-parts.ts";
 import type { CollaborationCore } from "./core.ts";
-
-/** What the service asks of the serial writer of the server database. */
-export interface ExecutionStorage {
-  /** Settles when the storage takes requests. */
-  start(): Promise<void>;
-  close(): Promise<void>;
-  communicate(request: CommunicationRequest): Promise<CommunicationPacket>;
-  synchronizeChannels(request: ChannelSyncRequest): Promise<ChannelSyncPacket>;
-  personalAssistantAssignments(after: string): Promise<unknown>;
-  recordAssistantThreadAllocation(allocation: unknown): Promise<unknown>;
-  assistantAdmissions(): Promise<unknown>;
-  updateExecution(change: ExecutionStateChange): Promise<void>;
-  admission?(threadId: string, inputId: string): Promise<AuthorityRow | null>;
-  executionAuthority?(
-    threadId: string,
-    execution: Execution,
-  ): Promise<(AuthorityRow & { readonly execution_relation: ThreadRelation | null }) | null>;
-}
 
 /** The storage that runs communication commands, if there is one. */
 export function communicationStorage(core: CollaborationCore): ExecutionStorage | undefined {

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { type InputOrigin, inputIdOf } from "../../ledger/input-origins.ts";
+import { type InputOrigin, inputIdOf, recordInputOrigin } from "../../ledger/input-origins.ts";
 import type { ActorMessageRow } from "../../ledger/ledger-rows.ts";
 import { openTestCollaboration } from "../../testing/test-collaboration.ts";
 import { modelInput } from "./model-input.ts";
@@ -48,7 +48,7 @@ ${CONTENT}
 ] as const) {
   test(`a model reads who speaks to it in an input ${what}`, () => {
     const core = openTestCollaboration().openCore();
-    if (origin) core.service.recordInputOrigin("t1", inputIdOf("r1"), origin as unknown as InputOrigin);
+    if (origin) recordInputOrigin(core.database, "t1", inputIdOf("r1"), origin as unknown as InputOrigin);
     assert.equal(modelInput(core, "t1", "r1", INPUTS), expected);
   });
 }

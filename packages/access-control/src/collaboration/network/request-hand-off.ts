@@ -7,11 +7,11 @@ import {
 } from "../../ledger/execution-state.ts";
 import { inputIdOf, inputOrigin } from "../../ledger/input-origins.ts";
 import type { ExecutionRequestRow, ExecutionState } from "../../ledger/ledger-rows.ts";
+import type { ExecutionStorage } from "../core/attached-parts.ts";
 import type { CollaborationCore } from "../core/core.ts";
 import { executionBinding } from "../core/execution-requests.ts";
 import { allowed } from "../core/input-authorization.ts";
 import { inputMessages, request } from "../core/request-lookups.ts";
-import type { ExecutionStorage } from "../core/storage-clients.ts";
 import { type DeliveryProgress, isSameProgress } from "./delivery-pacing.ts";
 import { modelInput } from "./model-input.ts";
 

@@ -2,7 +2,6 @@ import type { ActorContext, ActorRecord } from "@quillmoor/identity-core/types";
 import type { ChannelSyncPacket, ChannelSyncRequest } from "../../channels/channel-records.ts";
 import { callExtensionHook } from "../../channels/communication-extension.ts";
 import { channelSyncCommand } from "../../channels/connections/native-channel-sync.ts";
-import { communicationCommand } from "../../commands/communication-command.ts";
 import type { CommunicationPacket, CommunicationRequest } from "../../commands/communication-packet.ts";
 import { CollaborationError } from "../../ledger/fields.ts";
 import { hostOf } from "../core/access.ts";
@@ -53,7 +52,7 @@ function executionScope(core: CollaborationCore, method: string): Pick<Communica
 }
 
 async function execute(core: CollaborationCore, request: CommunicationRequest): Promise<CommunicationPacket> {
-  if (!core.managedStorage) return communicationCommand(core.service, core.database, request);
+  if (!core.managedStorage) return core.runCommand(request);
   const storage = communicationStorage(core);
   if (!storage) throw new CollaborationError(503, "communication_storage_unavailable");
   try {

@@ -42,3 +42,26 @@ test("no import leaves its package by a path", () => {
   );
   assert.deepEqual(leaving, []);
 });
+
+test("no room of access control calls one that comes after it in its map", () => {
+  const source = join(ROOT, "packages/access-control/src");
+  const map = readFileSync(join(source, "README.md"), "utf8");
+  const rooms = [...map.matchAll(/^\| `([^`]+)\/`/gm)].map(([, room]) => room!);
+  // A file of an inner room is none of the room around it.
+  const roomOf = (file: string) => {
+    const around = rooms.filter((room) => file.startsWith(`${room}/`));
+    return rooms.indexOf(around.reduce((inner, room) => (room.length > inner.length ? room : inner), ""));
+  };
+  const isCalled = (file: string) => !/\.(test|bench|fixture|worker)\.ts$/.test(file);
+  const pointingUp = globSync("**/*.ts", { cwd: source })
+    .filter(isCalled)
+    .flatMap((file) => {
+      // What an import of types names isn't called.
+      const imports = readFileSync(join(source, file), "utf8").matchAll(/^(?:im|ex)port (?!type\b)[^;]*?"(\.[^"]+)"/gm);
+      return [...imports]
+        .map(([, target]) => join(dirname(file), target!))
+        .filter((target) => roomOf(target) > roomOf(file))
+        .map((target) => `${file} → ${target}`);
+    });
+  assert.deepEqual(pointingUp, []);
+});

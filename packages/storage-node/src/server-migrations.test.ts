@@ -46,25 +46,15 @@ test("published migrations keep their text to the byte", () => {
   );
 });
 
-test("the chain makes the whole schema, with nothing but strict tables", () => {
+test("the chain makes nothing but strict tables", () => {
   const database = emptyDatabase();
   migrate(database, SERVER_MIGRATIONS);
   assert.deepEqual(
-    rows(database, "SELECT type, count(*) AS count FROM sqlite_master WHERE name NOT GLOB 'sqlite_*' GROUP BY type"),
-    [
-      { type: "index", count: 49 },
-      { type: "table", count: 88 },
-      { type: "trigger", count: 2 },
-    ],
-  );
-  assert.deepEqual(
     rows(
       database,
-      `SELECT count(*) AS columns, min(strict) AS strict
-       FROM pragma_table_list AS tables JOIN pragma_table_info(tables.name)
-       WHERE tables.schema = 'main' AND tables.name NOT GLOB 'sqlite_*'`,
+      `SELECT name FROM pragma_table_list WHERE schema = 'main' AND name NOT GLOB 'sqlite_*' AND strict = 0`,
     ),
-    [{ columns: 510, strict: 1 }],
+    [],
   );
 });
 

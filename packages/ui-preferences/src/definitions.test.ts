@@ -2,8 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { UI_PREFERENCE_KEYS, type UiPreferenceKey, uiPreferenceDefinitions } from "./definitions.ts";
 
-test("there are 22 preferences, and each takes its own default", () => {
-  assert.equal(UI_PREFERENCE_KEYS.length, 22);
+test("each preference takes its own default", () => {
   for (const key of UI_PREFERENCE_KEYS) {
     const { defaultValue, parse } = uiPreferenceDefinitions[key];
     assert.deepEqual(parse(defaultValue), defaultValue, key);

@@ -1,7 +1,7 @@
 export const PERSONAL_ASSISTANT_PREFIX = "quillmoor/personal-assistant/";
 
-/** The methods of personal assistants that clients may name. */
-export const PERSONAL_ASSISTANT_METHODS: readonly string[] = [
+/** What clients may ask of personal assistants. */
+const OPERATIONS = [
   "bots/list",
   "bots/create",
   "bots/update",
@@ -26,4 +26,9 @@ export const PERSONAL_ASSISTANT_METHODS: readonly string[] = [
   "groups/search",
   "conversations/list",
   "conversations/history",
-].map((name) => PERSONAL_ASSISTANT_PREFIX + name);
+] as const;
+
+export type PersonalAssistantOperation = (typeof OPERATIONS)[number];
+
+/** The methods of personal assistants that clients may name. */
+export const PERSONAL_ASSISTANT_METHODS: readonly string[] = OPERATIONS.map((name) => PERSONAL_ASSISTANT_PREFIX + name);

@@ -13,7 +13,7 @@ import * as authority from "./bot-authority.ts";
 import * as messages from "./bot-messages.ts";
 import type { PersonalReadGuard } from "./owner-reads.ts";
 import * as reads from "./owner-reads.ts";
-import { PERSONAL_ASSISTANT_PREFIX } from "./personal-assistant-methods.ts";
+import { PERSONAL_ASSISTANT_PREFIX, type PersonalAssistantOperation } from "./personal-assistant-methods.ts";
 
 /**
  * The bots that belong to people: each is a session actor of its own, bound to its owner as they are now. The two always
@@ -29,7 +29,8 @@ export class PersonalAssistants {
 
   /** Runs a method that starts with "quillmoor/personal-assistant/". New actors are added to `created`. */
   command(context: ActorContext, method: string, params: unknown, created: ActorRecord[]): unknown {
-    const operation = method.slice(PERSONAL_ASSISTANT_PREFIX.length);
+    // The type names what clients can reach: a case for anything else would never be called.
+    const operation = method.slice(PERSONAL_ASSISTANT_PREFIX.length) as PersonalAssistantOperation;
     switch (operation) {
       case "bots/list":
         return bots.list(this.#core, context, params);
@@ -53,7 +54,7 @@ export class PersonalAssistants {
   }
 
   /** Who is no assistant in service hears only that, and not which operations there are. */
-  #botCommand(context: ActorContext, operation: string, params: unknown): unknown {
+  #botCommand(context: ActorContext, operation: PersonalAssistantOperation, params: unknown): unknown {
     const row = authority.callingBot(this.#core, context);
     switch (operation) {
       case "authorize":

@@ -17,7 +17,7 @@ export interface AutomationGrant {
   readonly serverId: string;
   readonly projectId: string;
   readonly actorId: string;
-  /** Of the person when they gave it. */
+  /** The person's generation as an actor, when they gave it. */
   readonly generation: number;
   readonly target: AutomationTarget;
   readonly permissionProfile: string;

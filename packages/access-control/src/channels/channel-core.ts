@@ -14,6 +14,8 @@ import type {
   SenderSubject,
 } from "./channel-records.ts";
 
+export const SELECT_CHANNEL = "SELECT id, owner_id AS ownerId, peer_id AS peerId, title FROM actor_channels";
+
 /**
  * What every room of the channels stands on: the database with its statements, the actors, who may read and write
  * a channel now, and the change notices.
@@ -47,9 +49,7 @@ export class ChannelCore extends SqlAccess {
   }
 
   channel(id: string): ChannelRow | undefined {
-    return this.sql<ChannelRow>(
-      "SELECT id, owner_id AS ownerId, peer_id AS peerId, title FROM actor_channels WHERE id = ?",
-    ).get(id);
+    return this.sql<ChannelRow>(`${SELECT_CHANNEL} WHERE id = ?`).get(id);
   }
 
   groupRow(id: string): ChannelRow {

@@ -1,7 +1,7 @@
 import { isText } from "@quillmoor/encoding/value-rules";
 import type { ActorContext, ActorRecord } from "@quillmoor/identity-core/types";
 import { plainError } from "../ledger/fields.ts";
-import type { ChannelCore } from "./channel-core.ts";
+import { type ChannelCore, SELECT_CHANNEL } from "./channel-core.ts";
 import type {
   ChannelAvatar,
   ChannelMember,
@@ -95,7 +95,7 @@ export function list(core: ChannelCore, context: ActorContext): ChannelSummary[]
   core.assertAdmitted(context);
   const rows = core
     .sql<ChannelRow>(`
-      SELECT id, owner_id AS ownerId, peer_id AS peerId, title FROM actor_channels
+      ${SELECT_CHANNEL}
       WHERE id IN (
         SELECT id FROM actor_channels WHERE owner_id = ?1 AND peer_id IS NOT NULL
         UNION ALL SELECT id FROM actor_channels WHERE peer_id = ?1

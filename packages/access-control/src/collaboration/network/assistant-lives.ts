@@ -1,6 +1,9 @@
 import { isRecord } from "@quillmoor/encoding/value-rules";
 import type { PersonalAssistantStatus, PersonalAssistantView } from "../../assistants/assistant-records.ts";
-import { PERSONAL_ASSISTANT_PREFIX } from "../../assistants/personal-assistant-methods.ts";
+import {
+  PERSONAL_ASSISTANT_PREFIX,
+  type PersonalAssistantOperation,
+} from "../../assistants/personal-assistant-methods.ts";
 import { CollaborationError, fields, invalidInput, record } from "../../ledger/fields.ts";
 import type { PersonalAssistantHost } from "../core/attached-parts.ts";
 import { assertHost } from "./assistant-authority.ts";
@@ -43,7 +46,7 @@ export async function changeBot(call: AssistantCall): Promise<unknown> {
 /** Claims, revokes, retries or just reads the default assistant, or the one that is named. */
 export async function followClaim(call: AssistantCall): Promise<unknown> {
   const { core, context, method, params } = call;
-  const operation = method.slice(PERSONAL_ASSISTANT_PREFIX.length);
+  const operation = method.slice(PERSONAL_ASSISTANT_PREFIX.length) as PersonalAssistantOperation;
   // A retry changes nothing but that the host tries again.
   const stored = operation === "retry" ? `${PERSONAL_ASSISTANT_PREFIX}get` : method;
   const status = (await communicate(core, context, stored, params)) as PersonalAssistantStatus;

@@ -1,5 +1,9 @@
 import type { ActorContext } from "@quillmoor/identity-core/types";
-import { PERSONAL_ASSISTANT_METHODS, PERSONAL_ASSISTANT_PREFIX } from "../../assistants/personal-assistant-methods.ts";
+import {
+  PERSONAL_ASSISTANT_METHODS,
+  PERSONAL_ASSISTANT_PREFIX,
+  type PersonalAssistantOperation,
+} from "../../assistants/personal-assistant-methods.ts";
 import { CollaborationError, plainError } from "../../ledger/fields.ts";
 import type { CollaborationCore } from "../core/core.ts";
 import { communicationStorage, runtimeStorage } from "../core/storage-clients.ts";
@@ -11,8 +15,10 @@ import { models, setModel } from "./assistant-models.ts";
 import { ownerConversations, ownerHistory } from "./owner-conversations.ts";
 import { communicate } from "./storage-bridge.ts";
 
+type Route = (call: AssistantCall) => Promise<unknown>;
+
 /** What the storage answers alone needs no entry here. */
-const routes = new Map<string, (call: AssistantCall) => Promise<unknown>>(
+const routes = new Map<string, Route>(
   Object.entries({
     "bots/list": listBots,
     "bots/create": changeBot,
@@ -33,7 +39,10 @@ const routes = new Map<string, (call: AssistantCall) => Promise<unknown>>(
     retry: followClaim,
     "conversations/list": ownerConversations,
     "conversations/history": ownerHistory,
-  }).map(([name, route]) => [PERSONAL_ASSISTANT_PREFIX + name, route]),
+  } satisfies Partial<Record<PersonalAssistantOperation, Route>>).map(([name, route]) => [
+    PERSONAL_ASSISTANT_PREFIX + name,
+    route,
+  ]),
 );
 
 /** The entry for people and their assistants. */

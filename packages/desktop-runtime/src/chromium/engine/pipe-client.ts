@@ -26,8 +26,10 @@ interface OpenCommand {
   answer(error: Error | null, result?: object): void;
 }
 
-/** A longer message closes the engine's pipe, while the engine lives on. */
+/** A longer message to the engine closes its pipe, while it lives on. One from the engine, which any page can cause, is dropped. */
 const MAX_MESSAGE_LENGTH = 100_000_000;
+/** What is kept of a message that is dropped. An answer begins with the number of its command. */
+const BEGINNING_LENGTH = 100;
 
 const KEPT_CONSOLE_ENTRIES = 100;
 
@@ -54,7 +56,9 @@ export class PipeClient {
   readonly #open = new Map<number, OpenCommand>();
   readonly #number = ++lastClient;
   #lastId = 0;
+  /** The message that is coming. */
   #pieces: Buffer[] = [];
+  #length = 0;
 
   constructor(input: Writable, output: Readable) {
     this.#input = input;
@@ -98,14 +102,28 @@ export class PipeClient {
   #receive(bytes: Buffer): void {
     let start = 0;
     for (let end = bytes.indexOf(0); end !== -1; end = bytes.indexOf(0, start)) {
-      this.#pieces.push(bytes.subarray(start, end));
-      const text = this.#pieces.length === 1 ? this.#pieces[0]! : Buffer.concat(this.#pieces);
-      this.#pieces = [];
+      this.#keep(bytes.subarray(start, end));
       start = end + 1;
+      const text = this.#pieces.length === 1 ? this.#pieces[0]! : Buffer.concat(this.#pieces);
+      const isWhole = this.#length <= MAX_MESSAGE_LENGTH;
+      this.#pieces = [];
+      this.#length = 0;
       this.#log("->", text);
-      this.#dispatch(JSON.parse(text.toString()) as Message);
+      if (isWhole) this.#dispatch(JSON.parse(text.toString()) as Message);
+      else this.#drop(text.toString());
     }
-    if (start < bytes.length) this.#pieces.push(bytes.subarray(start));
+    if (start < bytes.length) this.#keep(bytes.subarray(start));
+  }
+
+  #keep(piece: Buffer): void {
+    this.#pieces.push(piece);
+    this.#length += piece.length;
+    if (this.#length > MAX_MESSAGE_LENGTH) this.#pieces = [Buffer.concat(this.#pieces, BEGINNING_LENGTH)];
+  }
+
+  #drop(beginning: string): void {
+    const id = /^\{"id":(\d+),/.exec(beginning)?.[1];
+    if (id !== undefined) this.#dispatch({ id: Number(id), error: { message: "The engine's answer is too long" } });
   }
 
   #log(direction: "<-" | "->", message: string | Buffer): void {
@@ -114,6 +132,7 @@ export class PipeClient {
     appendFileSync(
       LOG,
       `${process.pid}.${this.#number} ${time} ${direction} ${String(message).slice(0, LOGGED_LENGTH)}\n`,
+      { mode: 0o600 },
     );
   }
 

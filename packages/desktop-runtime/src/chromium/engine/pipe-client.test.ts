@@ -1,0 +1,40 @@
+import assert from "node:assert/strict";
+import { execFileSync } from "node:child_process";
+import { statSync } from "node:fs";
+import { join } from "node:path";
+import { PassThrough } from "node:stream";
+import { test } from "node:test";
+import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
+import { PipeClient } from "./pipe-client.ts";
+
+test("a message that is too long is dropped as it comes, and a command whose answer it is fails", async () => {
+  const output = new PassThrough();
+  const { browser } = new PipeClient(new PassThrough().resume(), output);
+  const heard: string[] = [];
+  browser.observer = (method) => heard.push(method);
+  const answers = [browser.send("Browser.getVersion"), browser.send("Storage.getCookies")];
+  const long = Buffer.alloc(1_000_000, "x");
+  for (const beginning of [
+    '{"id":1,"result":{"userAgent":"',
+    '{"method":"Runtime.consoleAPICalled","params":{"type":"',
+  ]) {
+    output.write(beginning.slice(0, 3));
+    output.write(beginning.slice(3));
+    for (let n = 0; n < 100; n++) output.write(long);
+    output.write('"}}\0{"method":"Target.targetCreated","params":{}}\0');
+  }
+  output.write('{"id":2,"result":{"cookies":[]}}\0');
+  await assert.rejects(answers[0]!, { message: "The engine's answer is too long" });
+  assert.deepEqual(await answers[1], { cookies: [] });
+  assert.deepEqual(heard, ["Target.targetCreated", "Target.targetCreated"]);
+});
+
+test("only the person who runs the desktop can read what was said to its engines", (t) => {
+  const log = join(temporaryDirectory(t), "engine.log");
+  const program = `import { PassThrough } from "node:stream";
+    import { PipeClient } from "${new URL("./pipe-client.ts", import.meta.url)}";
+    new PipeClient(new PassThrough(), new PassThrough()).browser.send("Storage.getCookies");`;
+  const env = { ...process.env, QUILLMOOR_ENGINE_LOG: log };
+  execFileSync(process.execPath, ["--input-type=module", "--eval", program], { env });
+  assert.equal(statSync(log).mode & 0o777, 0o600);
+});

@@ -21,6 +21,7 @@ export function memoryDocumentPath(text: string): DocumentPath | null {
 
 /** The documents that a shard may have: its profile, and its logs in the order of their months. */
 export function shardDocuments(files: MemoryFileStore, shard: string): DocumentPath[] {
-  const logs = files.files(`${shard}/log`).map((name) => memoryDocumentPath(`log/${name}`));
-  return [memoryDocumentPath(PROFILE_DOCUMENT), ...logs].filter((document) => document !== null);
+  // Of a log that is being saved, there may be no more than the backup.
+  const logs = new Set(files.files(`${shard}/log`).map((name) => `log/${name.replace(/~$/, "")}`));
+  return [PROFILE_DOCUMENT, ...logs].map(memoryDocumentPath).filter((document) => document !== null);
 }

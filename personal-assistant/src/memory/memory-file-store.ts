@@ -143,7 +143,7 @@ export class MemoryFileStore {
   /** What the disk holds, whatever is staged. */
   readBytes(name: string, maxBytes = MAX_FILE_BYTES): Buffer | null {
     let bytes = this.#readOnce(name, maxBytes);
-    while (bytes?.length === 0 && this.#patienceMs > 0 && this.#isBeingSaved(name)) {
+    while (!bytes?.length && this.#patienceMs > 0 && this.isBeingSaved(name)) {
       this.#patienceMs -= RETRY_MS;
       sleep(RETRY_MS);
       bytes = this.#readOnce(name, maxBytes);
@@ -151,11 +151,12 @@ export class MemoryFileStore {
     return bytes;
   }
 
-  /** Many editors empty a file first, and write it a moment later. */
-  #isBeingSaved(name: string): boolean {
+  /** Of an empty or missing file. Many editors empty it first, or make it its own backup, and write it a moment later. */
+  isBeingSaved(name: string): boolean {
     if (!isDocument(name)) return false;
-    const { found } = this.#find(name);
-    return found !== undefined && Math.abs(Date.now() - found.mtimeMs) < JUST_NOW_MS;
+    const { path, found } = this.#find(name);
+    const changedMs = found?.mtimeMs ?? lstatSync(`${path}~`, { throwIfNoEntry: false })?.ctimeMs ?? 0;
+    return Math.abs(Date.now() - changedMs) < JUST_NOW_MS;
   }
 
   #readOnce(name: string, maxBytes: number): Buffer | null {

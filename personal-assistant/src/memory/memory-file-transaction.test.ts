@@ -216,33 +216,72 @@ test("an edit while a write is undone after a crash stays", (context) => {
   assert.deepEqual([assistant.read(PROFILE), isPending(assistant)], ["Mine", true]);
 });
 
-/** Empties the profile, as many editors do before they write it, and gives the function that writes it. */
-function beginToSave(context: TestContext, assistant: TestAssistant): () => void {
-  const text = assistant.read(PROFILE);
-  const editor = fs.openSync(join(assistant.profile, PROFILE), "w");
-  context.after(() => fs.closeSync(editor));
-  return () => fs.writeSync(editor, text, 0);
+/** Writes to another document than those that `facts` stand in. */
+const learn = (rows: readonly MemoryFactRow[]) => [
+  ...rows,
+  newFact("walk", "Went on", { kind: "log", updatedAt: Date.UTC(2026, 3, 5) }),
+];
+
+/** What editors do to a file before they write it. Each gives the function that brings its text back. */
+const beginnings = {
+  emptied(path: string) {
+    const text = fs.readFileSync(path);
+    fs.truncateSync(path);
+    return () => fs.writeFileSync(path, text);
+  },
+  "made its own backup": (path: string) => moveAway(path, `${path}~`),
+  "moved elsewhere": (path: string) => moveAway(path, `${path}.old`),
+};
+
+function moveAway(path: string, to: string): () => void {
+  fs.renameSync(path, to);
+  return () => fs.copyFileSync(to, path);
 }
 
-test("a file that an editor has just emptied is read once it is saved", (context) => {
-  const { assistant, runner } = openRunner(context);
-  runner.write(() => facts);
-  context.mock.method(Atomics, "wait", beginToSave(context, assistant));
-  // However long this machine takes, no time passes.
-  const now = Date.now();
-  context.mock.method(Date, "now", () => now);
-  runner.write((rows) => [...rows, newFact("cat", "Has a cat")]);
-  assert.equal(assistant.facts().length, 3);
-});
+for (const name of [PROFILE, LOG]) {
+  for (const [what, begin] of Object.entries(beginnings)) {
+    const openWhileSaving = (context: TestContext) => {
+      const { assistant, runner } = openRunner(context);
+      runner.write(() => facts);
+      // However long this machine takes, no time passes.
+      const now = Date.now();
+      context.mock.method(Date, "now", () => now);
+      const wait = context.mock.method(Atomics, "wait", () => {});
+      return { assistant, runner, wait, save: begin(join(assistant.profile, name)) };
+    };
 
-test("facts that an editor was slow to save aren't taken for deleted", (context) => {
+    test(`${name}, ${what} and saved during a write, stops the write`, (context) => {
+      const { assistant, runner, save } = openWhileSaving(context);
+      assert.throws(() => runner.write(learn, save), { message: "Memory file changed before replacement" });
+      assertAgreement(assistant, runner);
+    });
+
+    // Nobody can know that such a file will come back.
+    if (what === "moved elsewhere") continue;
+
+    test(`${name}, ${what} and saved a moment later, is waited for`, (context) => {
+      const { assistant, runner, wait, save } = openWhileSaving(context);
+      wait.mock.mockImplementation(save);
+      runner.write(learn);
+      assert.equal(assistant.facts().length, 3);
+      assertAgreement(assistant, runner);
+    });
+
+    test(`${name}, ${what} and not saved yet, stops the write`, (context) => {
+      const { assistant, runner, save } = openWhileSaving(context);
+      assert.throws(() => runner.write(learn), { message: "Memory file changed before replacement" });
+      save();
+      assertAgreement(assistant, runner);
+    });
+  }
+}
+
+test("a document that has lost its only fact holds nobody up", (context) => {
   const { assistant, runner } = openRunner(context);
-  runner.write(() => facts);
-  const save = beginToSave(context, assistant);
-  fs.utimesSync(join(assistant.profile, PROFILE), 0, 0);
-  const learn = (rows: readonly MemoryFactRow[]) => [...rows, newFact("walk", "Went on", { kind: "log" })];
-  assert.throws(() => runner.write(learn, save), { message: "Memory file changed before replacement" });
-  assertAgreement(assistant, runner);
+  assistant.write(PROFILE, "- (2026-03-05) Likes tea");
+  runner.write((rows) => rows.map((row) => ({ ...row, value: "", deleted: 1 })));
+  context.mock.method(Atomics, "wait", () => assert.fail());
+  runner.write(learn);
 });
 
 test("an edit after a crash keeps the journal until somebody decides", (context) => {

@@ -1,7 +1,9 @@
 import { isUtf8 } from "node:buffer";
+import { dirname } from "node:path/posix";
 import { randomUUID } from "@quillmoor/encoding/digests";
 import { isRecord } from "@quillmoor/encoding/value-rules";
 import { compareNames } from "../values.ts";
+import { PROFILE_DOCUMENT, shardDocuments } from "./document-path.ts";
 import { syncFolders } from "./folders.ts";
 import { MAX_FILE_BYTES, type MemoryFileStore } from "./memory-file-store.ts";
 import { RootLock } from "./root-lock.ts";
@@ -70,8 +72,7 @@ export class MemoryFileTransaction extends RootLock {
   prepare(): void {
     const changes = this.#stagedChanges();
     if (changes.length === 0) return;
-    // What was read in the middle of somebody's saving looks as if facts had been deleted.
-    for (const [path, text] of this.#store.scanned) if (!this.#isStill(path, text)) throw changedMeanwhile();
+    this.#requireWholeScan();
     const { agentId, owner, profile, root } = this.#store;
     const journal = { agentId, changes, id: randomUUID(), owner, profile: profile.path, root };
     this.#journal = journal;
@@ -80,6 +81,24 @@ export class MemoryFileTransaction extends RootLock {
     this.#marks.markCommit(journal.id);
     this.#replaceFiles(changes);
     this.#marks.fault?.("memory-files-before-sql-commit");
+  }
+
+  /** Facts whose document was read in the middle of somebody's saving look deleted. */
+  #requireWholeScan(): void {
+    const { scanned } = this.#store;
+    for (const [path, text] of scanned) {
+      if (!this.#isStill(path, text) || (!text && this.#store.isBeingSaved(path))) throw changedMeanwhile();
+    }
+    // A scan looks for a profile in every shard, whether there is one or not.
+    for (const profile of scanned.keys()) if (profile.endsWith(PROFILE_DOCUMENT)) this.#requireSeen(dirname(profile));
+  }
+
+  /** A shard's documents were all there when it was scanned, but for those that this write makes. */
+  #requireSeen(shard: string): void {
+    for (const document of shardDocuments(this.#store, shard)) {
+      const path = `${shard}/${document.path}`;
+      if (!this.#store.scanned.has(path) && this.#store.stagedFrom(path) !== null) throw changedMeanwhile();
+    }
   }
 
   committedCleanup(): void {

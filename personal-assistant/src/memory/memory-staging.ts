@@ -137,7 +137,8 @@ function removeLines(files: MemoryFileStore, shard: string, rewritten: readonly 
       const fact = parseFactLine(line);
       return fact === null || !old.has(fact.contentId);
     });
-    if (kept.length < lines.length) files.stage(path, kept.join("\n"), text);
+    // An empty document would look as if an editor were about to write it.
+    if (kept.length < lines.length) files.stage(path, kept.join("\n") || "\n", text);
   }
 }
 

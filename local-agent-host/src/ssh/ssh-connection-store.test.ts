@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import {
+import fs, {
   chmodSync,
   existsSync,
   mkdirSync,
@@ -14,6 +14,7 @@ import {
   truncateSync,
   writeFileSync,
 } from "node:fs";
+import { syncBuiltinESMExports } from "node:module";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { type TestContext, test } from "node:test";
@@ -214,6 +215,14 @@ test("the store's table can change with a later migration", async (t) => {
   }
 });
 
+/** Many programs have a table of this name for their migrations. */
+function replaceByOther(database: string, migrations: number): void {
+  rmSync(database);
+  const rows = Array.from({ length: migrations }, (_, index) => `('${index}')`);
+  alter(database, `CREATE TABLE schema_migrations (version TEXT); INSERT INTO schema_migrations VALUES ${rows}`);
+  chmodSync(database, 0o600);
+}
+
 const baseline = { message: "Unsupported SSH database baseline" };
 const permissions = { message: "Private SSH storage permissions required" };
 
@@ -222,6 +231,8 @@ for (const [why, refusal, damage] of [
   ["has a key that is too short", { message: "Invalid SSH credential key" }, ({ key }) => truncateSync(key, 31)],
   ["has a key that is too long", permissions, ({ key }) => writeFileSync(key, Buffer.alloc(33))],
   ["has lost its ledger", baseline, ({ database }) => alter(database, "DROP TABLE schema_migrations")],
+  ["is another program's", baseline, ({ database }) => replaceByOther(database, 1)],
+  ["is another program's, which has changed it often", baseline, ({ database }) => replaceByOther(database, 9)],
   ["has another table", baseline, ({ database }) => alter(database, "ALTER TABLE ssh_connections ADD more TEXT")],
   [
     "has a ledger of nothing",
@@ -278,4 +289,18 @@ test("a known_hosts file is never written through a link", { skip: onWindows }, 
   symlinkSync(key, knownHostsPath(directory, serverId));
   const store = await openStore(t, directory);
   assert.throws(() => store.writeKnownHosts(serverId), { code: "ELOOP" });
+});
+
+test("a known_hosts file keeps its line when the disk is full", async (t) => {
+  const { directory, serverId } = await makeUsedDirectory(t);
+  const store = await openStore(t, directory);
+  store.writeKnownHosts(serverId);
+  const write = t.mock.method(fs, "writeFileSync", () => {
+    throw new Error("no space left on device");
+  });
+  syncBuiltinESMExports();
+  assert.throws(() => store.writeKnownHosts(serverId), { message: "no space left on device" });
+  write.mock.restore();
+  syncBuiltinESMExports();
+  assert.equal(readFileSync(knownHostsPath(directory, serverId), "utf8"), `${HOST_KEY}\n`);
 });

@@ -1,5 +1,15 @@
 import { randomBytes, randomUUID } from "node:crypto";
-import { accessSync, closeSync, constants, lstatSync, mkdirSync, openSync, type Stats, writeFileSync } from "node:fs";
+import {
+  accessSync,
+  closeSync,
+  constants,
+  ftruncateSync,
+  lstatSync,
+  mkdirSync,
+  openSync,
+  type Stats,
+  writeFileSync,
+} from "node:fs";
 import { join, resolve } from "node:path";
 import type { DatabaseSync } from "node:sqlite";
 import { sha256Hex } from "@quillmoor/encoding/digests";
@@ -140,15 +150,13 @@ export class SshConnectionStore {
   }
 
   writeKnownHosts(serverId: string): void {
-    const { hostKey } = this.#stored(serverId);
-    const { O_WRONLY, O_CREAT, O_TRUNC, O_NOFOLLOW = 0 } = constants;
-    const handle = openSync(
-      knownHostsPath(this.#directory, serverId),
-      O_WRONLY | O_CREAT | O_TRUNC | O_NOFOLLOW,
-      0o600,
-    );
+    const line = `${this.#stored(serverId).hostKey}\n`;
+    const { O_WRONLY, O_CREAT, O_NOFOLLOW = 0 } = constants;
+    const handle = openSync(knownHostsPath(this.#directory, serverId), O_WRONLY | O_CREAT | O_NOFOLLOW, 0o600);
     try {
-      writeFileSync(handle, `${hostKey}\n`);
+      // Cut to its length only then: on a full disk, an emptied file would stay empty.
+      writeFileSync(handle, line);
+      ftruncateSync(handle, Buffer.byteLength(line));
     } finally {
       closeSync(handle);
     }
@@ -279,16 +287,18 @@ function isNew(path: string): boolean {
 
 function isSupported(connection: DatabaseSync): boolean {
   const table = connection.prepare("SELECT sql FROM sqlite_schema WHERE type = 'table' AND name = ?");
-  if (table.get("schema_migrations") === undefined) return false;
-  const ledger = connection.prepare("SELECT version, name, checksum FROM schema_migrations").all();
+  const servers = table.get("ssh_connections");
+  if (servers === undefined || table.get("schema_migrations") === undefined) return false;
   // Later migrations may have changed the table. The opening holds it against the whole history.
-  if (ledger.length > SSH_CONNECTION_MIGRATIONS.length) return true;
-  if (table.get("ssh_connections")?.sql !== SSH_CONNECTIONS_TABLE) return false;
+  const applied = connection.prepare("SELECT count(*) AS count FROM schema_migrations").get()?.count as number;
+  if (applied > SSH_CONNECTION_MIGRATIONS.length) return true;
+  if (servers.sql !== SSH_CONNECTIONS_TABLE) return false;
   const version = connection.prepare("PRAGMA user_version").get()?.user_version;
-  return version === 1 || (version === 0 && isFirstMigrationAlone(ledger));
+  return version === 1 || (version === 0 && holdsFirstMigrationAlone(connection));
 }
 
-function isFirstMigrationAlone(ledger: readonly object[]): boolean {
+function holdsFirstMigrationAlone(connection: DatabaseSync): boolean {
+  const ledger = connection.prepare("SELECT version, name, checksum FROM schema_migrations").all();
   const { version, name, sql } = SSH_CONNECTION_MIGRATIONS[0]!;
   return JSON.stringify(ledger) === JSON.stringify([{ version, name, checksum: sha256Hex(sql) }]);
 }

@@ -111,7 +111,8 @@ test("what names no reservation changes nothing, and is refused when it can't be
   assert.throws(() => store.reserve("local", "ada", "another run", "one", launch), invalid);
 });
 
-test("after a failed write the store takes no change, and the next one opens", (t) => {
+test("after a failed write the store says so, takes no change, and the next one opens", (t) => {
+  const log = t.mock.method(console, "error", () => {});
   const { path, open } = makeJournal(t);
   const store = open();
   mkdirSync(path);
@@ -120,5 +121,9 @@ test("after a failed write the store takes no change, and the next one opens", (
   assert.throws(() => store.reserve("local", "ada", "run", "one"), { message: "Terminal admission journal fenced" });
   assert.throws(() => store.probe(), { message: "Terminal admission unavailable" });
   assert.throws(() => store.close(), { message: "Terminal admission journal cleanup unconfirmed" });
+  assert.deepEqual(
+    log.mock.calls.map(({ arguments: [said, cause] }) => [said, cause.code]),
+    [["[quillmoor terminals] No new terminal starts until their owner is started again:", "EISDIR"]],
+  );
   open().reserve("local", "ada", "run", "one");
 });

@@ -160,6 +160,7 @@ export class TerminalAdmissionStore {
       replacePrivateFile(this.#path, JSON.stringify({ version, reservations }));
     } catch (error) {
       this.#failed = true;
+      console.error("[quillmoor terminals] No new terminal starts until their owner is started again:", error);
       throw error;
     }
     this.#reservations = reservations;

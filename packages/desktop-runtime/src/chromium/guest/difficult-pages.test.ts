@@ -1,0 +1,109 @@
+import assert from "node:assert/strict";
+import { after, before, test } from "node:test";
+import { setTimeout as pause } from "node:timers/promises";
+import { isDeepStrictEqual } from "node:util";
+import { Worker } from "node:worker_threads";
+import { randomNumbers } from "@quillmoor/encoding/testing/random-numbers";
+import type { Page } from "../../contract/page.ts";
+import { type PageServer, servePages } from "../../testing/serve-pages.ts";
+import { click, colourAt, press, realRuntime, run } from "../real-runtime.fixture.ts";
+import { DIFFICULT_PAGES, difficultAnswers } from "./difficult-pages.fixture.ts";
+
+/** More of them find what happens seldom. One alone: --test-name-pattern="round 17$". */
+const ROUNDS = Number(process.env.QUILLMOOR_ROUNDS ?? 3);
+const TABS = [0, 1, 2];
+const MOST_STEPS = 8;
+const LONGEST_PAUSE_MS = 800;
+/** How long a tab may take to show where it was sent last. */
+const PATIENCE_MS = 5000;
+
+const BLUE = [0, 0, 254];
+
+const real = realRuntime();
+let site: PageServer;
+let guard: Worker;
+
+before(async () => {
+  guard = new Worker(new URL("./process-guard.fixture.ts", import.meta.url));
+  site = await servePages({
+    ...difficultAnswers,
+    "/": `<!doctype html><style>quillmoor-guest { position: absolute; top: 0; width: 300px; height: 400px }</style>`,
+    "/last": `<!doctype html><title>Last</title><style>html { background: red } :active, .hit { background: #0000ff }</style>
+      <script>onmousedown = () => { document.documentElement.className = "hit"; }</script>`,
+  });
+});
+after(async () => {
+  await site.close();
+  await guard.terminate();
+});
+
+/** What an impatient person does with one tab. */
+interface Step {
+  pause: number;
+  /** An address, a step through the history, a click on the page's link, or a key. */
+  what: string;
+}
+
+for (let round = 1; round <= ROUNDS; round++) {
+  test(`each tab shows where it was sent last, whatever its pages do: round ${round}`, async (t) => {
+    // Neighbours would begin alike.
+    const random = randomNumbers(round * 0x9e3779b1);
+    const plans = TABS.map(() => planSteps(random, round));
+    const page = await real.openPage(t, site.url("/"));
+    const wrong = (await Promise.all(TABS.map((tab) => wander(page, tab, plans[tab]!, round)))).join("");
+    assert.ok(wrong === "", wrong);
+  });
+}
+
+function planSteps(random: (below: number) => number, round: number): Step[] {
+  const anyOf = <Choice>(choices: readonly Choice[]) => choices[random(choices.length)]!;
+  return Array.from({ length: 1 + random(MOST_STEPS) }, () => {
+    const path = [0, 1, 2].map(() => anyOf(DIFFICULT_PAGES)).join("?");
+    // No round meets the service workers of another.
+    const address = site.url(`/${path}`, `${anyOf(["a", "b"])}${round}.localhost`);
+    const others = ["back", "forward", "reload", "click", "click", "Enter", "Escape", "chrome://crash"];
+    // Mostly short: what happens at the same time goes wrong.
+    return { pause: random(random(LONGEST_PAUSE_MS)), what: random(2) === 0 ? address : anyOf(others) };
+  });
+}
+
+/** What is wrong at the end, with all that was done. */
+async function wander(page: Page, tab: number, steps: Step[], round: number): Promise<string> {
+  const done: string[] = [];
+  const take = async (what: string) => {
+    done.push(`${performance.now().toFixed()} ${what}`);
+    if (what.includes(":")) await run(page, `tab${tab}.setAttribute("src", "${what}")`);
+    else if (what === "click") await click(page, ...middle(tab));
+    else if (what === "Enter" || what === "Escape") await press(page, what);
+    else await run(page, `tab${tab}.dispatchEvent(new Event("guest-${what}"))`);
+  };
+
+  await run(
+    page,
+    `{ const guest = document.createElement("quillmoor-guest");
+       guest.id = "tab${tab}";
+       guest.style.left = "${300 * tab}px";
+       guest.setAttribute("partition", "persist:quillmoor-browser:browser-${tab}");
+       document.body.append(guest); } 0`,
+  );
+  for (const step of steps) {
+    await take(step.what);
+    await pause(step.pause);
+  }
+  const last = site.url(`/last?${tab}`, `a${round}.localhost`);
+  await take(last);
+  const deadline = performance.now() + PATIENCE_MS;
+  let shown: unknown;
+  do {
+    shown = await run(page, `["url", "title"].map((name) => tab${tab}.getAttribute("guest-" + name))`);
+    if (!isDeepStrictEqual(shown, [last, "Last"])) continue;
+    // It hears the person, and its picture follows.
+    if (isDeepStrictEqual(await colourAt(page, ...middle(tab)), BLUE)) return "";
+    await click(page, ...middle(tab));
+  } while (performance.now() < deadline);
+  return `Tab ${tab} shows ${shown} in ${await colourAt(page, ...middle(tab))} after\n${done.join("\n")}\n`;
+}
+
+function middle(tab: number): [x: number, y: number] {
+  return [300 * tab + 150, 200];
+}

@@ -1,16 +1,16 @@
 import type { Protocol } from "devtools-protocol";
 import { type BrowserAutomationError, failure } from "./automation-errors.ts";
 import type { ElementReference } from "./element-snapshots.ts";
-import { clickPoint } from "./hit-geometry.ts";
+import { pointAt } from "./hit-geometry.ts";
 import { press as pressKeys } from "./keys.ts";
 import type { OperationCall } from "./operation-call.ts";
 import type { AutomationInputs } from "./requests.ts";
 
 export async function click(call: OperationCall, input: AutomationInputs["click"]): Promise<void> {
-  const element = await findElement(call, input, false);
-  const { session } = element.reference.world;
-  const point = await clickPoint(call, element.reference, element.objectId);
-  await element.check();
+  const { reference, objectId, check } = await findElement(call, input, false);
+  const { world } = reference;
+  const { session } = world;
+  const point = await pointAt(call, world, objectId, check);
   const mouse = { ...point, button: "left", clickCount: 1 } as const;
   try {
     await call.send("Input.dispatchMouseEvent", { ...mouse, type: "mousePressed" }, session);
@@ -65,6 +65,7 @@ async function findElement(
   const reference = call.automation.snapshots.find(expectedRevision, ref);
   if (reference === undefined) throw failure("STALE_REF", "Unknown or expired browser reference; inspect again");
   const { world, backendNodeId, metadata } = reference;
+  const otherRows = call.automation.snapshots.otherRows(expectedRevision, reference);
   const frame = call.frames.get(world.id);
   if (frame?.session !== world.session || frame.loaderId !== world.loaderId) {
     throw failure("STALE_REF", "Browser document changed; inspect again");
@@ -76,7 +77,7 @@ async function findElement(
     throw failure("STALE_REF", "Browser element was removed; inspect again");
   });
   const check = async () => {
-    const problem = await call.value(world, "check", [metadata, editing], objectId);
+    const problem = await call.value(world, "check", [metadata, otherRows, editing], objectId);
     if (problem !== null) throw failure(problem, "Browser element changed or is unavailable; inspect again");
   };
   await check();

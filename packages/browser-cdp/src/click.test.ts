@@ -111,6 +111,49 @@ describe("a click does what a person would mean by it, on the page and in a fram
         </script>`,
     ],
     [
+      "on what is known by a title, which its tooltip takes away",
+      `<button title="target" onmouseenter="this.title = ''" ${tell("clicked")}>x`,
+    ],
+    [
+      "on a row, and not on the box to tick in its middle",
+      `<div role="treeitem" ${tell("clicked")} style="width: 200px">
+        <span role="checkbox" aria-label="Tick" ${tell("wrong")} style="display: inline-block; width: 120px; height: 20px"></span><b>target`,
+    ],
+    [
+      "on a row without a name, and not on its button without one",
+      `<div role="row" id="target" ${tell("clicked")} style="text-align: center"><button ${tell("wrong")}><img alt="">`,
+    ],
+    [
+      "on the main part of a page, and not on a button in that",
+      `<main tabindex="-1" ${tell("clicked")} style="text-align: center">target <button ${tell("wrong")}>Execute</button> here`,
+    ],
+    [
+      "on a day that is all about its button",
+      `<div role="gridcell" aria-label="target" style="text-align: center"><button aria-label="Monday, the target" ${tell("clicked")}>target`,
+    ],
+    [
+      "on an open folder that is all about its link",
+      `<li role="treeitem" aria-label="target folder"><a href="#x" ${tell("clicked")}>Folder</a>
+        <ul>${`<li role="treeitem"><a href="#x" ${tell("wrong")}>File</a></li>`.repeat(5)}`,
+    ],
+    [
+      "on what holds a field, and not on the button beside that",
+      `<div role="search" aria-label="target" style="width: 200px"><input type="number" ${tell("clicked")} style="width: 50px"><button ${tell("wrong")} style="width: 140px">Go`,
+    ],
+    [
+      "on a tab whose button leaves the click to the component around it",
+      `<div ${tell("clicked")}><template shadowrootmode="open"><button style="pointer-events: none">target`,
+    ],
+    [
+      "on what moves on when the pointer comes, and on again",
+      `<style>button { position: absolute; left: 0; width: 60px }</style><button ${tell("wrong")}>next</button><button ${tell("clicked")}>target</button>
+        <script>
+          const [next, target] = document.querySelectorAll("button");
+          let steps = 0;
+          target.onmouseenter = () => { if (steps < 2) target.style.left = 70 * ++steps + "px"; next.style.left = 70 * (steps - 1) + "px"; };
+        </script>`,
+    ],
+    [
       "on an item of a menu that is all about its link",
       `<li role="menuitem" tabindex="0" style="text-align: center"><a href="#x" ${tell("clicked")}>target`,
     ],
@@ -139,6 +182,15 @@ describe("a click is refused, and touches nothing,", () => {
     [
       "when nobody sees the frame around its frame",
       frame("position: absolute; left: -1000px", frame("", TARGET, "b.localhost")),
+      "ELEMENT_OBSCURED",
+    ],
+    [
+      "when it is smaller than a pixel, and beside the pointer",
+      frame(
+        "position: absolute; left: 7.5px; top: 7.5px; transform: scale(0.55); transform-origin: 0 0",
+        `<button aria-label="target" onclick="this.textContent = 'clicked'" style="all: unset; position: absolute; left: 2.6px; top: 0.1px; width: 1px; height: 1px">`,
+        "127.0.0.1",
+      ),
       "ELEMENT_OBSCURED",
     ],
     [

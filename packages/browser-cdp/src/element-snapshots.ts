@@ -1,11 +1,11 @@
 import type { AutomationWorld } from "./frames.ts";
-import type { ElementMetadata } from "./page/elements.ts";
+import type { SeenElement } from "./page/rows.ts";
 
 /** An element as an agent saw it. */
 export interface ElementReference {
   world: AutomationWorld;
   backendNodeId: number;
-  metadata: ElementMetadata;
+  metadata: SeenElement;
 }
 
 const KEPT = 8;
@@ -23,6 +23,13 @@ export class ElementSnapshots {
 
   find(revision: number, ref: string): ElementReference | undefined {
     return this.#kept.get(revision)?.get(ref);
+  }
+
+  /** The texts of the rows in which others of the same role and name stood. */
+  otherRows(revision: number, { metadata: { role, name, row } }: ElementReference): string[] {
+    return [...(this.#kept.get(revision)?.values() ?? [])]
+      .filter(({ metadata }) => metadata.role === role && metadata.name === name && metadata.row.text !== row.text)
+      .map(({ metadata }) => metadata.row.text);
   }
 
   clear(): void {

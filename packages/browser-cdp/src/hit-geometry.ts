@@ -1,8 +1,8 @@
 import type { Protocol } from "devtools-protocol";
 import { type BrowserAutomationError, failure } from "./automation-errors.ts";
-import type { ElementReference } from "./element-snapshots.ts";
 import type { AutomationFrame, AutomationWorld } from "./frames.ts";
 import type { OperationCall } from "./operation-call.ts";
+import type { Pressed } from "./page/hits.ts";
 
 export interface Point {
   x: number;
@@ -14,30 +14,39 @@ const LONGEST_MOVE_MS = 1_000;
 
 type Corners = [Point, Point, Point, Point];
 
+/** A point of a session, and what a click there presses. */
+interface Target {
+  point: Point;
+  pressed: Pressed;
+}
+
 /**
  * Scrolls to an element, and moves the pointer to where a person would click it: nothing covers it there, neither in its own
  * frame nor in those around that. Gives the point, for events to the element's session.
+ *
+ * `check` comes right before the pointer: once that is there, many tooltips take the title away, by which the element was known.
  */
-export async function clickPoint(call: OperationCall, { world }: ElementReference, objectId: string): Promise<Point> {
+export async function pointAt(
+  call: OperationCall,
+  world: AutomationWorld,
+  objectId: string,
+  check: () => Promise<void>,
+): Promise<Point> {
   await call.send("DOM.scrollIntoViewIfNeeded", { objectId }, world.session);
-  try {
-    return await pointAt(call, world, objectId);
-  } catch (error) {
-    if ((error as BrowserAutomationError).code !== "ELEMENT_OBSCURED") throw error;
+  for (let tries = 0; tries < 3; tries++) {
+    const { point, pressed } = await findTarget(call, world, objectId);
+    if (tries === 0) await check();
+    const place = await movePointer(call, world, point);
+    // Under the pointer, a page shows what it hid before, as the buttons of a row. And what moves has gone on.
+    const isThere = (await pressedAt(call, world, objectId, point)) === pressed;
+    // The engine is asked about whole points only. What is smaller may lie beside the pointer.
+    if (isThere && (await call.value(world, "hovered", [], objectId))) return place;
   }
-  // It may have been in view all the time, but under something that stays when the page scrolls, as a header.
-  await call.value(world, "scrollToMiddle", [], objectId);
-  return pointAt(call, world, objectId);
+  throw obscured();
 }
 
-async function pointAt(call: OperationCall, world: AutomationWorld, objectId: string): Promise<Point> {
-  const point = await findPoint(call, world, objectId);
-  const before = await nodeAt(call, world.session, point);
-  const place = await movePointer(call, world, point);
-  const after = await nodeAt(call, world.session, point);
-  if (after.backendNodeId === before.backendNodeId) return place;
-  // Under the pointer, a page shows what it hid before, as the buttons of a row. The click would have pressed one of them.
-  return movePointer(call, world, await findPoint(call, world, objectId));
+function obscured(): Error {
+  return failure("ELEMENT_OBSCURED", "Browser element has no visible hit point");
 }
 
 async function movePointer(call: OperationCall, world: AutomationWorld, { x, y }: Point): Promise<Point> {
@@ -51,11 +60,21 @@ async function movePointer(call: OperationCall, world: AutomationWorld, { x, y }
   return place;
 }
 
-/** A point of the session where a click goes to the element. */
-async function findPoint(call: OperationCall, world: AutomationWorld, objectId: string): Promise<Point> {
+async function findTarget(call: OperationCall, world: AutomationWorld, objectId: string): Promise<Target> {
+  try {
+    return await findTargetInView(call, world, objectId);
+  } catch (error) {
+    if ((error as BrowserAutomationError).code !== "ELEMENT_OBSCURED") throw error;
+  }
+  // It may have been in view all the time, but under something that stays when the page scrolls, as a header.
+  await call.value(world, "scrollToMiddle", [], objectId);
+  return findTargetInView(call, world, objectId);
+}
+
+async function findTargetInView(call: OperationCall, world: AutomationWorld, objectId: string): Promise<Target> {
   const placeNow = async () => String((await call.send("DOM.getContentQuads", { objectId }, world.session)).quads);
   const patience = performance.now() + LONGEST_MOVE_MS;
-  let point: Point | null;
+  let target: Target | null;
   let before: string;
   let place = await placeNow();
   // Many pages let things slide in when they are scrolled to: a click would press what comes after them. They begin a few
@@ -63,13 +82,13 @@ async function findPoint(call: OperationCall, world: AutomationWorld, objectId: 
   do {
     before = place;
     await call.render();
-    point = (await renderBetween(call, world)) ? await findHit(call, world, objectId) : null;
-    if (point !== null) await call.value(world, "rendered", []);
+    target = (await renderBetween(call, world)) ? await chooseTarget(call, world, objectId) : null;
+    if (target !== null) await call.value(world, "rendered", []);
     place = await placeNow();
   } while (place !== before && performance.now() < patience);
-  if (point === null) throw failure("ELEMENT_OBSCURED", "Browser element has no visible hit point");
-  await assertFramesUncovered(call, world.session, point);
-  return point;
+  if (target === null) throw obscured();
+  await assertFramesUncovered(call, world.session, target.point);
+  return target;
 }
 
 /**
@@ -88,42 +107,49 @@ async function renderBetween(call: OperationCall, { parentId }: AutomationFrame)
   return part !== null;
 }
 
+/** The first point where a click presses the element. One that presses something else inside it is the last choice. */
+async function chooseTarget(call: OperationCall, world: AutomationWorld, objectId: string): Promise<Target | null> {
+  let lastChoice: Target | null = null;
+  for await (const point of pointsOf(call, world, objectId)) {
+    const pressed = await pressedAt(call, world, objectId, point);
+    if (pressed === "element") return { point, pressed };
+    if (pressed === "inner") lastChoice ??= { point, pressed };
+  }
+  return lastChoice;
+}
+
 /**
- * The middle of what people see of the element, or else a point around that, or one on its label. A point that presses
- * something else inside the element is the last choice.
+ * Where a person would click an element, in this order: in the middle of what they see of it, of its label and of its first
+ * words, and then halfway from there to the corners.
  */
-async function findHit(call: OperationCall, world: AutomationWorld, objectId: string): Promise<Point | null> {
-  const holds = async (name: "containsHit" | "pressesAnother", hit: string) => {
-    const { value } = await call.run(world, name, { objectId, arguments: [{ objectId: hit }], returnByValue: true });
-    return value as boolean;
-  };
-  let last: Point | null = null;
+async function* pointsOf(call: OperationCall, world: AutomationWorld, objectId: string): AsyncGenerator<Point> {
+  const boxes: Corners[] = [];
   let target: string | undefined = objectId;
   for (let index = 0; target !== undefined; index++) {
-    for (const point of pointsIn(await seenBoxes(call, world, target))) {
-      const hit = await hitAt(call, world, point);
-      if (hit === null || !(await holds("containsHit", hit))) continue;
-      if (!(await holds("pressesAnother", hit))) return point;
-      last ??= point;
-    }
+    const seen = await seenBoxes(call, world, target);
+    boxes.push(...seen);
+    yield* seen.map(meanOf);
     target = (await call.run(world, "otherTarget", { objectId, arguments: [{ value: index }] })).objectId;
   }
-  return last;
+  for (const box of boxes) yield* box.map((corner) => meanOf([corner, meanOf(box)]));
 }
 
-/** The middle of each box, and then the points halfway from there to its corners. */
-function pointsIn(boxes: Corners[]): Point[] {
-  return [...boxes.map(meanOf), ...boxes.flatMap((box) => box.map((corner) => meanOf([corner, meanOf(box)])))];
-}
-
-/** What the pointer would hit at this point of the session, if that lies in the frame itself. */
-async function hitAt(call: OperationCall, world: AutomationWorld, point: Point): Promise<string | null> {
+/** What a click at this point of the session would press; null when it doesn't go to the element. */
+async function pressedAt(
+  call: OperationCall,
+  world: AutomationWorld,
+  objectId: string,
+  point: Point,
+): Promise<Pressed | null> {
   const hit = await nodeAt(call, world.session, point).catch((error: BrowserAutomationError) => {
     const isMiss = error.code === "CDP_COMMAND_FAILED" && error.message.includes("No node found at given location");
     if (isMiss) return null;
     throw error;
   });
-  return hit?.frameId === world.id ? call.resolve(world, hit.backendNodeId) : null;
+  if (hit?.frameId !== world.id) return null;
+  const hitId = await call.resolve(world, hit.backendNodeId);
+  const request = { objectId, arguments: [{ objectId: hitId }], returnByValue: true };
+  return (await call.run(world, "pressedAt", request)).value;
 }
 
 /** The boxes in which an element is drawn, cut to what people see of them. */

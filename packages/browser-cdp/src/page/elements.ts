@@ -86,8 +86,7 @@ export function labelsOf(element: Element): Element[] {
   return Array.from((property(element, "labels") as Iterable<Element> | null | undefined) ?? []);
 }
 
-/** The text inside, as far as a name goes, without what may be a secret: a name is always shown. */
-function namingText(element: Element): string {
+export function namingText(element: Element): string {
   let text = "";
   const read = (node: Node): void => {
     // With room for a blank at either end. An element may hold the whole page, and another one just as much.
@@ -124,12 +123,12 @@ export function isActionable(element: Element): boolean {
   return matches(element, "a[href],button,input,textarea,select,[role],[contenteditable],[tabindex]");
 }
 
-/** Whether it is a link, a button or a field, so that a click on it does something of its own. */
+const PRESSABLE_ROLES = ["button", "link", "checkbox", "radio", "switch", "tab", "treeitem"];
+const PRESSABLE = `a[href],button,input,textarea,select,[contenteditable],[tabindex],${PRESSABLE_ROLES.map((role) => `[role=${role}]`)}`;
+
+/** Whether a click on it does something of its own, as on a link, a button or a field. */
 export function isPressable(element: Element): boolean {
-  return matches(
-    element,
-    "a[href],button,input,textarea,select,[contenteditable],[tabindex],[role=button],[role=link]",
-  );
+  return matches(element, PRESSABLE);
 }
 
 export function isVisible(element: Element): boolean {
@@ -172,9 +171,21 @@ export function isEditableContent(element: Element): boolean {
   return property(element, "isContentEditable") === true;
 }
 
-/** Whether text can be typed into it. */
+/** Whether text can be typed into it, all at once. */
 export function isEditable(element: Element): boolean {
   if (property(element, "readOnly") === true) return false;
-  const isTextInput = tagOf(element) === "INPUT" && TEXT_TYPES.includes(property(element, "type") as string);
-  return isTextInput || tagOf(element) === "TEXTAREA" || isEditableContent(element);
+  return isInputOf(TEXT_TYPES, element) || tagOf(element) === "TEXTAREA" || isEditableContent(element);
+}
+
+/** Whether it is there to type in. */
+export function isField(element: Element): boolean {
+  return isInputOf([...TEXT_TYPES, "number"], element) || tagOf(element) === "TEXTAREA" || isEditableContent(element);
+}
+
+function isInputOf(types: readonly string[], element: Element): boolean {
+  return tagOf(element) === "INPUT" && types.includes(property(element, "type") as string);
+}
+
+export function isLink(element: Element): boolean {
+  return matches(element, "a[href]");
 }

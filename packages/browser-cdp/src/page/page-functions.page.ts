@@ -3,7 +3,6 @@
 import { isSeenFrame, type PageContext, readContext } from "./context.ts";
 import {
   describe,
-  type ElementMetadata,
   isActionable,
   isConnected,
   isEditable,
@@ -12,8 +11,9 @@ import {
   isSensitive,
   isVisible,
 } from "./elements.ts";
-import { type Hit, isHitOf, otherTargets, type Part, pressesAnother, seenPart } from "./hits.ts";
+import { type Hit, isHovered, otherTargets, type Part, type Pressed, pressedAt, seenPart } from "./hits.ts";
 import { method, property } from "./members.ts";
+import { isInAnotherRow, type SeenElement, see } from "./rows.ts";
 import { focusedElement, isWithin, walk } from "./tree.ts";
 
 /** What speaks against acting on an element. */
@@ -43,15 +43,15 @@ const functions = {
     return found;
   },
 
-  describeAll(this: readonly Element[]): ElementMetadata[] {
-    return this.map(describe);
+  describeAll(this: readonly Element[]): SeenElement[] {
+    return see(this);
   },
 
-  /** `expected` is what the agent was told about the element. */
-  check(this: Element, expected: ElementMetadata, editing: boolean): ElementProblem | null {
+  /** `otherRows` are the texts of the rows in which the agent saw others like the element. */
+  check(this: Element, seen: SeenElement, otherRows: string[], editing: boolean): ElementProblem | null {
     const found = describe(this);
-    const isSame = (["tag", "type", "role", "name"] as const).every((key) => found[key] === expected[key]);
-    if (!isConnected(this) || !isSame) return "STALE_REF";
+    const isSame = (["tag", "type", "role", "name"] as const).every((key) => found[key] === seen[key]);
+    if (!isConnected(this) || !isSame || isInAnotherRow(this, seen.row, otherRows)) return "STALE_REF";
     if (!isVisible(this) || found.disabled) return "ELEMENT_NOT_ACTIONABLE";
     if (editing && isSensitive(this)) return "POLICY_BLOCKED";
     return editing && !isEditable(this) ? "ELEMENT_NOT_EDITABLE" : null;
@@ -63,20 +63,20 @@ const functions = {
   },
 
   /** What else a person may click for the element, one by one. */
-  otherTarget(this: Element, index: number): Element | null {
+  otherTarget(this: Element, index: number): Element | Text | null {
     return otherTargets(this)[index] ?? null;
   },
 
-  seenPart(this: Element): Promise<Part | null> {
+  seenPart(this: Element | Text): Promise<Part | null> {
     return seenPart(this);
   },
 
-  containsHit(this: Element, hit: Hit): boolean {
-    return isHitOf(this, hit);
+  pressedAt(this: Element, hit: Hit): Pressed | null {
+    return pressedAt(this, hit);
   },
 
-  pressesAnother(this: Element, hit: Hit): boolean {
-    return pressesAnother(this, hit);
+  hovered(this: Element): boolean {
+    return isHovered(this);
   },
 
   focused(this: Element): boolean {

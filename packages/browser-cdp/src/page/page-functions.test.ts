@@ -251,7 +251,7 @@ describe("an agent may act on an element", () => {
       await find(`globalThis.x = document.querySelector("#x")`);
       const [seen] = await call<ElementMetadata[]>("describeAll", [], "[x]");
       await find(act);
-      assert.equal(await call("check", [seen, editing], "x"), expected);
+      assert.equal(await call("check", [seen, [], editing], "x"), expected);
     });
   }
 });

@@ -52,6 +52,16 @@ export function isWithinSuch(node: Node | null, test: (element: Element) => bool
   return false;
 }
 
+/** The element itself and those around it, from the inside out. */
+export function elementsAround(element: Element): Element[] {
+  const found: Element[] = [];
+  isWithinSuch(element, (each) => {
+    found.push(each);
+    return false;
+  });
+  return found;
+}
+
 export function isWithin(node: Node | null, element: Element): boolean {
   return isWithinSuch(node, (each) => each === element);
 }

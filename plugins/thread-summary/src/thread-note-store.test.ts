@@ -176,14 +176,14 @@ for (const [when, update] of [
   });
 }
 
-test("an honest note is merged also when others have the processor for a while", () => {
+test("a merge may take longer when others have the processor for a while, but not for ever", () => {
   const server = openTestServerDatabase();
   const update = encodeStateAsUpdate(noteOf("A note"));
-  let isFirst = true;
+  let interruptions = 0;
   class SlowlyRead extends Uint8Array {
     override get length(): number {
-      if (isFirst) {
-        isFirst = false;
+      if (interruptions > 0) {
+        interruptions -= 1;
         Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 60_000);
       }
       return super.length;
@@ -196,8 +196,12 @@ test("an honest note is merged also when others have the processor for a while",
       prepare: () => ({ get: () => ({ state: new SlowlyRead(update) }) }) as never,
     },
   });
-  assert.equal(notes.exchange("server", "thread", "", EMPTY_VECTOR).update, base64(update));
-  assert.equal(isFirst, false);
+  const read = () => notes.exchange("server", "thread", "", EMPTY_VECTOR).update;
+  interruptions = 1;
+  assert.equal(read(), base64(update));
+  interruptions = 2;
+  assert.throws(read, { message: "Invalid note update" });
+  assert.equal(interruptions, 0);
 });
 
 test("values nested so deeply that they may not load again are refused", () => {

@@ -16,8 +16,9 @@ const MAX_ENCODED_LENGTH = (MAX_STATE_BYTES * 4) / 3 + 8;
 const MAX_NESTING = 100;
 /** The heaviest note that people write takes less than a tenth of it. */
 const MAX_MERGE_MS = 1000;
-/** Of the processor's time. A merge that was ended before it had so much gets another, longer try. */
+/** Of the processor's time. A merge that was ended before it had so much gets one more, longer try. */
 const FAIR_SHARE_MS = 0.75 * MAX_MERGE_MS;
+const LAST_TRY_MS = 3 * MAX_MERGE_MS;
 /** Of the processor's time, to load a new state again. So whatever is stored stays far below what ends a read. */
 const MAX_LOAD_MS = MAX_MERGE_MS / 4;
 
@@ -89,7 +90,7 @@ function inTime<Result>(work: () => Result, timeout = MAX_MERGE_MS): Result {
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code !== "ERR_SCRIPT_EXECUTION_TIMEOUT") throw error;
     // Others may have had the processor for most of the time.
-    if (processorMsSince(before) < FAIR_SHARE_MS) return inTime(work, 2 * timeout);
+    if (timeout < LAST_TRY_MS && processorMsSince(before) < FAIR_SHARE_MS) return inTime(work, LAST_TRY_MS);
     throw new Error("Invalid note update", { cause: error });
   } finally {
     delete sandbox.work;

@@ -2,7 +2,10 @@ import assert from "node:assert/strict";
 import { appendFileSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
+import { recordPolicy } from "@quillmoor/access-control/identity/permissions/thread-access";
 import { parsePrincipal } from "@quillmoor/identity-core/principal";
+import type { ActorContext } from "@quillmoor/identity-core/types";
+import { gatherCrowd } from "./testing/crowd.ts";
 import { createDirectory, TestServer } from "./testing/test-server.ts";
 
 test("an administrator who was just disabled or signed out changes nothing any more", async (t) => {
@@ -25,6 +28,19 @@ test("an administrator who was just disabled or signed out changes nothing any m
     await ended;
     await switchActor(actorId, true);
   }
+});
+
+test("only who began a private conversation writes into it", async (t) => {
+  const { network, host } = await TestServer.start(createDirectory(t));
+  t.after(() => network.close());
+  const { collaboration } = network;
+  const [ann, ben] = (await gatherCrowd(network, 2)).humans;
+  recordPolicy(collaboration.database, host.serverId, "thread", ann!.actorId, "private", Date.now());
+  const reference = collaboration.reference(ann!, "thread").reference;
+  const write = (context: ActorContext) =>
+    collaboration.command(context, { action: "send", reference, content: "Hello", idempotencyKey: "k1" });
+  await assert.rejects(write(ben!), { code: "conversation_action_denied" });
+  await write(ann!);
 });
 
 test("whoever finds the server in use leaves the journal of its engine host alone", async (t) => {

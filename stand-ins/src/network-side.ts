@@ -7,6 +7,7 @@ import {
   type HumanLogin,
   type IssuedLogin,
 } from "@quillmoor/access-control/identity/logins/human-accounts";
+import { ThreadAccessStore } from "@quillmoor/access-control/identity/permissions/thread-access";
 import { OrchestrationRuntimeClient } from "@quillmoor/access-control/orchestration/client/orchestration-runtime-client";
 import type { OrchestrationTransport } from "@quillmoor/access-control/orchestration/client/orchestration-runtime-contract";
 import { coreOrchestrationTransport } from "@quillmoor/access-control/orchestration/client/orchestration-transports";
@@ -40,8 +41,12 @@ export class NetworkSide {
   readonly #database: AttachedServerDatabase;
   /** Reads the actors as they are stored. `actors` learns of a commit only after it. */
   readonly #storedActors: ActorStore;
-  /** The logins that hold by them. */
+  /**
+   * The logins that hold by them. A provider of local accounts has to be registered here too, or nobody with such an
+   * account can administer.
+   */
   readonly #storedAccounts: HumanAccounts;
+  readonly #conversations: ThreadAccessStore;
   readonly #storage: OrchestrationRuntimeClient;
   readonly #host: StandInEngineHost;
   readonly #stopServing: () => void;
@@ -90,7 +95,17 @@ export class NetworkSide {
     this.#storedActors = new ActorStore(this.#database, Date.now, { permissionProjection: false });
     this.#storedAccounts = new HumanAccounts(this.#database, this.#storedActors);
     this.accounts = new HumanAccounts(this.#database, this.actors);
-    this.collaboration = new Collaboration(this.#database, this.actors, host, Date.now, undefined, this.#storage);
+    // The storage records conversations too, and nobody tells this thread.
+    this.#conversations = new ThreadAccessStore(this.#database, this.actors, { projection: false });
+    this.collaboration = new Collaboration(
+      this.#database,
+      this.actors,
+      host,
+      Date.now,
+      undefined,
+      this.#storage,
+      (context, { serverId, threadId }) => this.#conversations.allows(serverId, threadId, context),
+    );
     host.serve(this.collaboration);
     this.collaboration.start();
   }
@@ -151,6 +166,7 @@ export class NetworkSide {
       () => this.#host.serve(undefined),
       () => this.collaboration.close(),
       () => this.#storage.close(),
+      () => this.#conversations.close(),
       () => this.accounts.close(),
       () => this.#storedAccounts.close(),
       () => this.#storedActors.close(),

@@ -27,6 +27,7 @@ import type {
   ReadConversationOwner,
 } from "./attached-parts.ts";
 import { BoundedMap } from "./bounded-map.ts";
+import { FairQueue } from "./fair-queue.ts";
 
 interface CollaborationSettings {
   /** A handle of the server database, or the path of this store's own older file. */
@@ -61,6 +62,11 @@ interface AttachedParts {
   automationAuthorityAllowed?: ((delegationId: string) => boolean) | undefined;
 }
 
+/** The storage runs one after the other anyway, and these keep it busy. More would only make everybody else wait. */
+const COMMANDS_AT_ONCE = 4;
+/** Of one actor: more could fill the memory. */
+const MAX_WAITING_COMMANDS = 256;
+
 /**
  * What every room of the collaboration service stands on. Many instances live for one command only, so building one
  * prepares no statement and starts nothing.
@@ -91,6 +97,8 @@ export class CollaborationCore extends SqlAccess {
     execution?: ExecutionStorage | undefined;
     owned?: ExecutionStorage;
   };
+  /** Lets everybody's commands into the storage, and keeps places there for the service's own requests. */
+  readonly commands = new FairQueue(COMMANDS_AT_ONCE, MAX_WAITING_COMMANDS);
   readonly delivery: DeliveryMemory;
   readonly startPass: () => void;
   readonly runCommand: (request: CommunicationRequest) => CommunicationPacket;

@@ -41,6 +41,23 @@ test("a caller who is signed out meanwhile is refused, though the command has do
   assert.equal(changes.length, 1);
 });
 
+test("however many commands come at once, none is refused, and there is room for what the service itself asks", async (t) => {
+  const { service, storage, ann, ben } = openPostOffice(t);
+  const looks = Array.from({ length: 400 }, (_, index) => service.communicate(index % 2 ? ann : ben, "inbox/sync"));
+  await storage.pendingAcks();
+  await Promise.all(looks);
+});
+
+test("what still waits when the service closes isn't done any more", async (t) => {
+  const { service, storage, ann } = openPostOffice(t);
+  const communicate = t.mock.method(storage, "communicate");
+  const looks = Promise.allSettled(Array.from({ length: 20 }, () => service.communicate(ann, "inbox/sync")));
+  await service.close();
+  const refusals = (await looks).map((look) => look.status === "rejected" && look.reason.code);
+  assert.deepEqual(refusals, new Array(20).fill("actor_authentication_required"));
+  assert.ok(communicate.mock.callCount() < 20);
+});
+
 for (const [what, failure, expected] of [
   ["a coded refusal", { status: 409, code: "crew_budget_exhausted" }, { status: 409, code: "crew_budget_exhausted" }],
   ["unusable input", { message: "invalid_input" }, { status: 400, code: "invalid_input" }],

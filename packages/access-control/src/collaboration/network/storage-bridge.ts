@@ -55,8 +55,13 @@ async function execute(core: CollaborationCore, request: CommunicationRequest): 
   if (!core.managedStorage) return core.runCommand(request);
   const storage = communicationStorage(core);
   if (!storage) throw new CollaborationError(503, "communication_storage_unavailable");
+  const { context } = request;
   try {
-    return await storage.communicate(request);
+    return await core.commands.run(context.actorId, () => {
+      // It may have waited for long.
+      assertCaller(core, context);
+      return storage.communicate(request);
+    });
   } catch (error) {
     throw communicationFailure(error);
   }

@@ -99,3 +99,15 @@ test("a wait ends with its text, or when its time is over, however the frames co
     assert.equal(await endOf(automation.wait({ text: "missing", timeoutMs: 30 })), "WAIT_TIMEOUT");
   assert.equal(await endOf(automation.wait({ text: "found\nfound", timeoutMs: 50_000 })), "done");
 });
+
+test("the workers of a page and of its frames run while an agent looks on", async () => {
+  const worker = (name: string) =>
+    `<p></p><script>
+      const inner = "postMessage('${name} works')";
+      const outer = "new Worker(" + JSON.stringify(URL.createObjectURL(new Blob([inner]))) + ").onmessage = ({ data }) => postMessage(data)";
+      new Worker(URL.createObjectURL(new Blob([outer]))).onmessage = ({ data }) => {
+        document.querySelector("p").textContent = data;
+      };</script>`;
+  await agent.page.load(real.serve(`${worker("page")}<iframe src="${real.serve(worker("frame"), "a.localhost")}">`));
+  await automation.wait({ text: "page works\nframe works", timeoutMs: 10_000 });
+});

@@ -28,12 +28,15 @@ interface Child {
   ready: Promise<void>;
 }
 
-/** Frames of other sites, each of which waits until somebody lets it run. */
+/**
+ * Frames of other sites, each of which waits until somebody lets it run. So does every worker, and nobody could if these
+ * were left out here.
+ */
 const AUTO_ATTACH = {
   autoAttach: true,
   waitForDebuggerOnStart: true,
   flatten: true,
-  filter: [{ type: "iframe" }, { exclude: true }],
+  filter: [{ type: "iframe" }, { type: "worker" }, { exclude: true }],
 };
 
 const owners = new WeakMap<Page, GuestCdpOwner>();
@@ -201,8 +204,10 @@ export class GuestCdpOwner {
       targetInfo?: { type: string; targetId: string };
     };
     if (typeof subject === "string") {
-      if (method === "Target.attachedToTarget" && targetInfo?.type === "iframe")
-        this.#attach(subject, targetInfo.targetId, sessionId);
+      if (method === "Target.attachedToTarget") {
+        if (targetInfo?.type === "iframe") this.#attach(subject, targetInfo.targetId, sessionId);
+        else this.#letGo(subject, sessionId);
+      }
       if (method === "Target.detachedFromTarget") this.#detach(subject);
     }
     const targetId = this.#children.get(sessionId ?? "")?.targetId;
@@ -234,9 +239,18 @@ export class GuestCdpOwner {
     try {
       await this.#initialize(sessionId);
     } finally {
-      // Else the frame would never load, whatever became of us.
-      this.#page.debugger.send("Runtime.runIfWaitingForDebugger", {}, sessionId).catch(() => {});
+      this.#letRun(sessionId);
     }
+  }
+
+  /** Else it would never load, whatever became of us. */
+  #letRun(sessionId: string): void {
+    this.#page.debugger.send("Runtime.runIfWaitingForDebugger", {}, sessionId).catch(() => {});
+  }
+
+  #letGo(sessionId: string, parentSessionId: string | undefined): void {
+    this.#letRun(sessionId);
+    this.#page.debugger.send("Target.detachFromTarget", { sessionId }, parentSessionId).catch(() => {});
   }
 
   /** With all frames inside it. */

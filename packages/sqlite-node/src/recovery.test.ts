@@ -41,7 +41,11 @@ test("pruning keeps the current backup and the newest others, and touches no oth
 
 test("backups that a kill has cut off push out no whole ones, and one that is being written stays", (t) => {
   const { directory, path, connection } = createStore(t);
-  const backups = [1, 2, 3, 4, 5, 6].map((version) => createBackup(connection, path, version)!);
+  t.mock.timers.enable({ apis: ["Date"], now: Date.UTC(2020, 0, 1) });
+  const backups = [1, 2, 3, 4, 5, 6].map((version) => {
+    t.mock.timers.tick(1);
+    return createBackup(connection, path, version)!;
+  });
   const [older, old, empty, half, current, begun] = backups;
   for (const backup of [empty!, begun!]) writeFileSync(backup, "");
   writeFileSync(`${half}-journal`, "");

@@ -77,7 +77,10 @@ test("an entry that others may read is refused, and kept aside when it is writte
   const log = silenceLog(t);
   const directory = newDirectory();
   mkdirSync(directory);
-  for (const name of ["open.json", "gone.json", "UPPER.json", ".left.tmp"]) writeFileSync(join(directory, name), "old");
+  for (const name of ["open.json", "gone.json", "UPPER.json", ".left.tmp"]) {
+    writeFileSync(join(directory, name), "old");
+    chmodSync(join(directory, name), 0o644);
+  }
   const storage = await openFilePrivateStorage(directory);
   for (const key of ["open", "gone"]) {
     assert.throws(() => storage.read(key), { message: "Invalid private storage file" });

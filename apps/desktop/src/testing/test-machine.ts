@@ -40,9 +40,11 @@ export class TestMachine {
   private constructor(directory: string, path: string) {
     this.#directory = directory;
     this.profile = join(directory, "profile");
-    const { DISPLAY, WAYLAND_DISPLAY, DBUS_SESSION_BUS_ADDRESS, ...environment } = process.env;
+    const { DISPLAY, WAYLAND_DISPLAY, DBUS_SESSION_BUS_ADDRESS, ...session } = process.env;
+    const { LANGUAGE, LC_ALL, LC_MESSAGES, ...environment } = session;
     const home = { HOME: directory, QUILLMOOR_HOME: join(directory, "home"), CODEX_HOME: join(directory, "codex") };
-    this.#environment = { ...environment, ...home, PATH: path };
+    // Its person reads English, whoever runs the tests.
+    this.#environment = { ...environment, ...home, LANG: "C.UTF-8", PATH: path };
   }
 
   get rendererRoot(): string {

@@ -6,6 +6,7 @@ import { join } from "node:path";
 import type { TestContext } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
 import { daemonLogPath } from "@quillmoor/daemon-ipc/daemon-launch";
+import { leaveNothingRunning } from "@quillmoor/encoding/testing/leave-nothing-running";
 import type { DaemonBehaviour } from "@quillmoor/stand-ins/daemon/stand-in-daemon";
 import { writeDesktopFiles } from "@quillmoor/stand-ins/desktop-files";
 import { DrivenPage, drivenPath } from "@quillmoor/stand-ins/engine-driver";
@@ -26,6 +27,7 @@ export class TestMachine {
 
   /** Whatever still runs there after the test is ended. */
   static async open(context: Pick<TestContext, "after">, behaviour?: DaemonBehaviour): Promise<TestMachine> {
+    leaveNothingRunning();
     const directory = mkdtempSync(join(tmpdir(), "qm-machine-"));
     const machine = new TestMachine(directory, await drivenPath(join(directory, "bin")));
     machine.install(behaviour);

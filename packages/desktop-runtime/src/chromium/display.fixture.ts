@@ -3,6 +3,7 @@ import { once } from "node:events";
 import { existsSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import type { Readable } from "node:stream";
+import { leaveNothingRunning } from "@quillmoor/encoding/testing/leave-nothing-running";
 
 const PROGRAMS = ["chromium", "Xvfb", "openbox", "xdotool"];
 
@@ -15,6 +16,7 @@ export function missingForWindows(): string | null {
 
 /** A screen of its own for this process, with a window manager. Gives what ends both. */
 export async function openDisplay(): Promise<() => void> {
+  leaveNothingRunning();
   const options = ["-displayfd", "3", "-screen", "0", "1280x900x24", "-nolisten", "tcp"];
   const server = spawn("Xvfb", options, { stdio: ["ignore", "ignore", "ignore", "pipe"] });
   const [number] = await once(server.stdio[3] as Readable, "data");

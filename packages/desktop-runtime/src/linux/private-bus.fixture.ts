@@ -4,12 +4,14 @@ import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { TestContext } from "node:test";
+import { leaveNothingRunning } from "@quillmoor/encoding/testing/leave-nothing-running";
 
 /** False where the machine has no D-Bus; else why a test that needs one is skipped. */
 export const withoutBus = spawnSync("dbus-daemon", ["--version"]).status === 0 ? false : "there is no dbus-daemon";
 
 /** A session bus of the test's own, with nobody on it. Gives what puts a new one in its place, as a new login does. */
 export async function startBus(t: TestContext): Promise<() => Promise<void>> {
+  leaveNothingRunning();
   const directory = mkdtempSync(join(tmpdir(), "quillmoor-bus-"));
   const address = `unix:path=${join(directory, "bus")}`;
   let daemon = await startDaemon(address);

@@ -40,15 +40,15 @@ export class StandInAgent {
     return this.#running;
   }
 
-  /** Works as the given bot until it is stopped. A turn that has begun by then still comes to its end. */
-  async work(collaboration: Collaboration, bot: ActorContext, stop: AbortSignal): Promise<void> {
+  /** Works as the bot until it is stopped. A turn that has begun by then still comes to its end. */
+  async work(collaboration: Collaboration, signedInBot: () => Promise<ActorContext>, stop: AbortSignal): Promise<void> {
     while (!stop.aborted || this.#running) {
       await pause(this.#stepMs, undefined, { signal: stop }).catch(() => {
         // Nobody watches any more.
       });
       const turn = this.#running;
       if (turn) {
-        await answer(collaboration, bot, turn.requestId);
+        await answer(collaboration, await signedInBot(), turn.requestId);
         this.#running = undefined;
         this.#onTurn(turn, "completed");
       } else if (!stop.aborted) {

@@ -32,10 +32,10 @@ export interface SentMessage {
 
 /** What the person at the terminal and their bot write to each other. All that it knows comes from the server. */
 export class Conversation {
-  /** The bot, signed in for as long as the program may run. */
-  readonly bot: ActorContext;
+  readonly botId: string;
   readonly #network: NetworkSide;
   #person: ActorContext;
+  #bot: ActorContext;
   #look: Promise<void> | undefined;
 
   /** Signs the person in. The first time it also makes the bot. */
@@ -51,21 +51,26 @@ export class Conversation {
     await network.setGrant(login, person.actorId, botId, "execution.queue", true);
     await network.setGrant(login, botId, person.actorId, "message.send", true);
     if (!collaboration.binding(botId)) await collaboration.bind(botId, THREAD, 0, () => {});
-    const { token } = await network.administer(login, (core, fence) =>
-      core.issueCredential(fence, botId, Date.now() + 30 * DAY, person.actorId),
-    );
-    return new Conversation(network, person, actors.authenticateSession(token)!);
+    return new Conversation(network, person, await signInBot(network, login, botId));
   }
 
   private constructor(network: NetworkSide, person: ActorContext, bot: ActorContext) {
     this.#network = network;
     this.#person = person;
-    this.bot = bot;
+    this.#bot = bot;
+    this.botId = bot.actorId;
+  }
+
+  /** The bot, whose login ends after some weeks. A daemon may run for longer. */
+  async signedInBot(): Promise<ActorContext> {
+    const isCurrent = this.#network.actors.isCurrent(this.#bot);
+    if (!isCurrent) this.#bot = await signInBot(this.#network, await signIn(this.#network), this.botId);
+    return this.#bot;
   }
 
   /** The latest messages. */
   async latest(): Promise<MessagePage> {
-    const channel = await this.#call<ChannelSummary>("quillmoor/channels/direct/open", { actorId: this.bot.actorId });
+    const channel = await this.#call<ChannelSummary>("quillmoor/channels/direct/open", { actorId: this.botId });
     return this.#call("quillmoor/channels/messages/list", { channelId: channel.id });
   }
 
@@ -90,7 +95,7 @@ export class Conversation {
     // A login ends after some hours.
     if (!this.#network.actors.isCurrent(this.#person)) this.#person = (await signIn(this.#network)).context;
     const { messageId, requestId } = await this.#call<SendResult>("send", {
-      targetActorId: this.bot.actorId,
+      targetActorId: this.botId,
       content,
       idempotencyKey: randomUUID(),
       execution: { mode: "queue" },
@@ -116,7 +121,7 @@ export class Conversation {
         tellState(`${request.state}: ${request.reason}`);
         return false;
       }
-      const later = this.#network.collaboration.messages(this.#person, this.bot.actorId, seen, PAGE);
+      const later = this.#network.collaboration.messages(this.#person, this.botId, seen, PAGE);
       const answer = later.find(({ reply_to }) => reply_to === messageId);
       if (answer) {
         tell(`${answer.author_display_name}: ${answer.content}`);
@@ -153,6 +158,13 @@ function notSent(error: NodeJS.ErrnoException): PlainFailure {
 
 function signIn(network: NetworkSide): Promise<HumanLogin> {
   return network.signIn(thePerson());
+}
+
+async function signInBot(network: NetworkSide, operator: HumanLogin, botId: string): Promise<ActorContext> {
+  const { token } = await network.administer(operator, (core, fence) =>
+    core.issueCredential(fence, botId, Date.now() + 30 * DAY, operator.context.actorId),
+  );
+  return network.actors.authenticateSession(token)!;
 }
 
 /** Whoever sits at this machine, be it at its terminal or before its window. */

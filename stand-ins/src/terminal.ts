@@ -66,7 +66,7 @@ async function converse(network: NetworkSide, agent: StandInAgent, stop: AbortCo
   if (process.stdin.isTTY) console.log(`${INSTRUCTIONS}\n`);
   // While the bot isn't at work yet: a turn that has begun is one of an earlier start.
   const waiting = await showLatest(conversation);
-  const working = agent.work(network.collaboration, conversation.bot, stop.signal);
+  const working = agent.work(network.collaboration, () => conversation.signedInBot(), stop.signal);
   working.catch((error) => stop.abort(error));
   const talk = process.stdin.isTTY ? writeLines : writeOnce;
   await closeAll([() => talk(conversation, waiting, stop), () => stop.abort(null), () => working]);

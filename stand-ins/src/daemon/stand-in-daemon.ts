@@ -126,7 +126,7 @@ export class StandInDaemon {
     this.#pages = pages;
 
     const stop = new AbortController();
-    const working = agent.work(network.collaboration, conversation.bot, stop.signal);
+    const working = agent.work(network.collaboration, () => conversation.signedInBot(), stop.signal);
     working.catch(fail);
     this.#closers.push(() => {
       stop.abort();

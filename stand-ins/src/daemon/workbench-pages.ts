@@ -49,7 +49,7 @@ export class WorkbenchPages {
     channel.subscribeMessage((frame) => {
       if (isDaemonFrame(frame, "app-host/message")) void this.#answer(channel, frame.payload);
     });
-    const { actorId: botId } = this.#conversation.bot;
+    const { botId } = this.#conversation;
     const botName = this.#network.actors.get(botId)!.displayName;
     post(channel, { type: "host/status", hostId: LOCAL_HOST, status: { state: "ready", botId, botName } });
     // Else a desktop whose page was reloaded would count no task, and quit without asking.
@@ -101,7 +101,7 @@ export class WorkbenchPages {
   }
 
   #notice({ turnId }: Turn, phase: "started" | "completed"): HostNotice {
-    const { threadId } = this.#network.collaboration.binding(this.#conversation.bot.actorId)!;
+    const { threadId } = this.#network.collaboration.binding(this.#conversation.botId)!;
     return { method: `turn/${phase}`, params: { threadId, turnId } };
   }
 }

@@ -179,6 +179,8 @@ export class Talk {
   }
 
   async #readNews(): Promise<void> {
+    // A turn may end before there is a channel, which is read once it is there.
+    if (this.#channelId === "") return;
     let page: ChannelSyncPage;
     do {
       const from = { channelId: this.#channelId, cursor: this.#cursor };

@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { type TestContext, test } from "node:test";
+import { setImmediate } from "node:timers/promises";
 import type { MenuItem } from "../contract/tray.ts";
 import { Shown } from "../testing/shown.ts";
 import { startBus, withoutBus } from "./private-bus.fixture.ts";
@@ -102,4 +103,14 @@ test("a tray waits for its shell, which shows it, its menu and what the person c
   const nextSession = await startShell(t);
   tray.appear();
   await nextSession.icons.next();
+});
+
+test("a machine without a session bus is told of once, however often somebody launches", async (t) => {
+  t.mock.property(process, "env", {});
+  const warn = t.mock.method(console, "warn", () => {});
+  const tray = new LinuxTray("Quillmoor", "/icons/trayIcon.png");
+  await setImmediate();
+  tray.appear();
+  await setImmediate();
+  assert.equal(warn.mock.callCount(), 1);
 });

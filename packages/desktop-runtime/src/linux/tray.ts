@@ -24,6 +24,7 @@ export class LinuxTray extends Emitter<TrayEvents> implements Tray {
   /** Lasts as long as the session that the icon is in. */
   #session: Promise<void> | null = null;
   #destroyed = false;
+  #lastWarning = "";
 
   constructor(application: string, image: string) {
     super();
@@ -81,8 +82,11 @@ export class LinuxTray extends Emitter<TrayEvents> implements Tray {
     await bus.ended;
   }
 
-  #warn(error: Error): void {
-    if (!this.#destroyed) console.warn(`[quillmoor tray] No tray shows the icon: ${error.message}`);
+  /** Not again for the same reason, which each further launch would find. */
+  #warn({ message }: Error): void {
+    if (this.#destroyed || message === this.#lastWarning) return;
+    this.#lastWarning = message;
+    console.warn(`[quillmoor tray] No tray shows the icon: ${message}`);
   }
 
   #properties(): Record<string, Typed> {

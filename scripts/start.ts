@@ -60,7 +60,7 @@ async function missingForWindow(): Promise<string | null> {
   const { hasDisplay } = await import("../packages/desktop-runtime/src/linux/programs.ts");
   const needs = [
     ...(findEngine() === null ? ["Chromium: install the package chromium"] : []),
-    ...(hasDisplay() ? [] : ["a display: use a desktop session, or the package xvfb for one that nobody sees"]),
+    ...(hasDisplay() ? [] : ["a display: use a desktop session, or install xvfb and run `xvfb-run npm start`"]),
   ];
   return needs.length === 0 ? null : `Quillmoor's window needs ${needs.join(", and ")}. Until then you write here.`;
 }

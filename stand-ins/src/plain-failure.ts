@@ -1,6 +1,4 @@
-import { randomUUID } from "node:crypto";
-import { existsSync, rmSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { writingFailure } from "@quillmoor/private-files/writing-failure";
 import { primaryResultCode } from "@quillmoor/sqlite-node/errors";
 import { WorkerOwnerUnavailable } from "@quillmoor/worker-owner/client";
 
@@ -25,9 +23,6 @@ export function isDiskFull(error: unknown): boolean {
   return primaryResultCode(error) === SQLITE_FULL || REASONS[(error as NodeJS.ErrnoException).code ?? ""] === DISK_FULL;
 }
 
-/** About what an empty server needs. */
-const NEW_SERVER_BYTES = 2 * 1024 * 1024;
-
 const SQLITE_FULL = 13;
 
 const NO_DIRECTORY = "there is a file in its place";
@@ -45,14 +40,3 @@ const REASONS: Readonly<Record<string, string>> = {
   ENOSPC: DISK_FULL,
   EDQUOT: DISK_FULL,
 };
-
-function writingFailure(directory: string): string | undefined {
-  const path = join(directory, `${randomUUID()}.tmp`);
-  try {
-    writeFileSync(path, Buffer.alloc(NEW_SERVER_BYTES));
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code;
-  } finally {
-    if (existsSync(path)) rmSync(path);
-  }
-}

@@ -151,6 +151,12 @@ test("a daemon that waits for the place of another one gives up once that serves
   await assert.rejects(StandInDaemon.start(options), { name: "DaemonNotNeeded" });
 });
 
+test("a daemon doesn't wait for a lock that it can't write", { timeout: 30_000 }, async () => {
+  const options = daemonOptions("gone");
+  rmSync(options.runtimeDirectory, { recursive: true });
+  await assert.rejects(StandInDaemon.start(options), { code: "ELOCKED" });
+});
+
 test("a closing daemon tells no page that its message wasn't sent", async (context) => {
   const options = daemonOptions("closing");
   const client = await openManager(options.endpoint);

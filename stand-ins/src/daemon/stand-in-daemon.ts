@@ -41,7 +41,7 @@ interface DaemonOptions extends DaemonBehaviour {
 
 /** How long an older daemon may take to close. */
 const CLOSING_MS = 60_000;
-const PLACE_LOOK_MS = 1000;
+const PLACE_LOOK_MS = 100;
 const SOCKETS_LOOK_MS = 5000;
 
 /** Another daemon serves the profile already. */
@@ -158,7 +158,7 @@ export class StandInDaemon {
       try {
         return await acquireOwnerLock(join(this.#options.runtimeDirectory, "quillmoor-daemon.lock"));
       } catch (error) {
-        if (!(error instanceof FileLocked) || patience.aborted) throw error;
+        if (!isHeldByAnother(error) || patience.aborted) throw error;
       }
       // One that was still starting may be there by now. Else we would follow it, when nobody wants a daemon any more.
       if (await this.#isServed()) throw new DaemonNotNeeded("Another daemon serves already");
@@ -211,4 +211,9 @@ export class StandInDaemon {
     const result = { ...status, daemonProcessId: process.pid, daemonStartedAt: this.#startedAt };
     tell(channel, { type: "relay/response", id, ok: true, result });
   }
+}
+
+/** A lock that the system doesn't let us write, as on a full disk, fails like one that is held. */
+function isHeldByAnother(error: unknown): boolean {
+  return error instanceof FileLocked && (error.cause as NodeJS.ErrnoException).syscall === undefined;
 }

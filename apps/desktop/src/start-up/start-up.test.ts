@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
-import { readdirSync } from "node:fs";
+import fs, { readdirSync } from "node:fs";
+import { syncBuiltinESMExports } from "node:module";
 import { test } from "node:test";
 import { loadProfile } from "../testing/load-profile.ts";
 import { claimProfile, showFailedStart, startUp } from "./start-up.ts";
@@ -42,4 +43,16 @@ test("the next launch waits for the profile of a desktop whose start has failed"
   await showFailedStart(desktop, "No daemon");
   assert.deepEqual(runtime.errors, [{ title: "Quillmoor failed to start", text: "No daemon" }]);
   assert.equal(runtime.emit("secondLaunch", []), true);
+});
+
+test("a start that fails on a full disk says so, and no more", async (context) => {
+  const { desktop, runtime, profile } = loadProfile(context);
+  const write = context.mock.method(fs, "writeFileSync", () => {
+    throw Object.assign(new Error("no space left on device"), { code: "ENOSPC" });
+  });
+  syncBuiltinESMExports();
+  await showFailedStart(desktop, new Error("Quillmoor Daemon did not become ready"));
+  write.mock.restore();
+  syncBuiltinESMExports();
+  assert.equal(runtime.errors[0]?.text, `There is no space left on the disk of ${profile}.`);
 });

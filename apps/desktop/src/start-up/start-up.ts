@@ -1,5 +1,6 @@
 import { remoteServerOrigin } from "@quillmoor/app-host-protocol/remote-server";
 import { QuillmoorDaemonClientManager } from "@quillmoor/daemon-ipc/daemon-client-manager";
+import { writingFailure } from "@quillmoor/private-files/writing-failure";
 import { openDesktopSettings, receiveProductUrl } from "../bridge/product-urls.ts";
 import type { DesktopState } from "../desktop-state.ts";
 import { handleQuitRequests } from "../lifecycle/create-lifecycle.ts";
@@ -53,12 +54,18 @@ export async function startUp(desktop: DesktopState, args: readonly string[]): P
  * which would end with it; it waits for the profile.
  */
 export async function showFailedStart(
-  { lifecycle, runtime }: Pick<DesktopState, "lifecycle" | "runtime">,
+  { lifecycle, runtime, directoryPlan }: Pick<DesktopState, "lifecycle" | "runtime" | "directoryPlan">,
   error: unknown,
 ): Promise<void> {
   lifecycle.giveUp();
-  const text = error instanceof Error ? `${error.message}\n\n${error.stack ?? ""}` : String(error);
-  await runtime.showError("Quillmoor failed to start", text);
+  await runtime.showError("Quillmoor failed to start", reasonOf(error, directoryPlan.userDataDirectory));
+}
+
+function reasonOf(error: unknown, profile: string): string {
+  // On a full disk, what fails first says little about it, and the daemon's log stays empty.
+  const codes = [(error as NodeJS.ErrnoException).code, writingFailure(profile)];
+  if (codes.includes("ENOSPC") || codes.includes("EDQUOT")) return `There is no space left on the disk of ${profile}.`;
+  return error instanceof Error ? `${error.message}\n\n${error.stack ?? ""}` : String(error);
 }
 
 function followApplication(desktop: DesktopState): void {

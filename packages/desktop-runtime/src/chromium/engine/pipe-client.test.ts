@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { PassThrough } from "node:stream";
 import { test } from "node:test";
 import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
-import { PipeClient } from "./pipe-client.ts";
+import { PipeClient, type Session } from "./pipe-client.ts";
 
 test("a message that is too long is dropped as it comes, and a command whose answer it is fails", async () => {
   const output = new PassThrough();
@@ -27,6 +27,28 @@ test("a message that is too long is dropped as it comes, and a command whose ans
   await assert.rejects(answers[0]!, { message: "The engine's answer is too long" });
   assert.deepEqual(await answers[1], { cookies: [] });
   assert.deepEqual(heard, ["Target.targetCreated", "Target.targetCreated"]);
+});
+
+test("what is sent again because its page has crashed waits for the next renderer", async () => {
+  const output = new PassThrough();
+  const { browser } = new PipeClient(new PassThrough().resume(), output);
+  const page = new Promise<Session>((resolve) => {
+    browser.on("Target.attachedToTarget", ({ sessionId }) => resolve(browser.below(sessionId)!));
+  });
+  output.write('{"method":"Target.attachedToTarget","params":{"sessionId":"S","targetInfo":{"targetId":"T"}}}\0');
+  const session = await page;
+  let sent = 0;
+  const answered = new Promise<void>((resolve) => {
+    const navigate = () => {
+      assert.ok(++sent <= 2);
+      session.request("Page.navigate", [{ url: "about:blank" }], (error) => (error === null ? resolve() : navigate()));
+    };
+    navigate();
+  });
+  output.write(
+    '{"method":"Inspector.targetCrashed","params":{},"sessionId":"S"}\0{"id":2,"result":{},"sessionId":"S"}\0',
+  );
+  await answered;
 });
 
 test("only the person who runs the desktop can read what was said to its engines", (t) => {

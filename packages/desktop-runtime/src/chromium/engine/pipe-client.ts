@@ -194,7 +194,8 @@ export class PipeClient {
   }
 
   #fail(session: Session, why: string): void {
-    for (const [id, command] of this.#open) {
+    // A copy: whoever sends his command again would else fail again, without end.
+    for (const [id, command] of [...this.#open]) {
       if (command.session !== session) continue;
       this.#open.delete(id);
       command.answer(new Error(why));

@@ -16,6 +16,7 @@ const MOST_STEPS = 8;
 const LONGEST_PAUSE_MS = 800;
 /** How long a tab may take to show where it was sent last. */
 const PATIENCE_MS = 5000;
+const LOOK_MS = 20;
 
 const BLUE = [0, 0, 254];
 
@@ -95,6 +96,7 @@ async function wander(page: Page, tab: number, steps: Step[], round: number): Pr
   const deadline = performance.now() + PATIENCE_MS;
   let shown: unknown;
   do {
+    await pause(LOOK_MS);
     shown = await run(page, `["url", "title"].map((name) => tab${tab}.getAttribute("guest-" + name))`);
     if (!isDeepStrictEqual(shown, [last, "Last"])) continue;
     // It hears the person, and its picture follows.

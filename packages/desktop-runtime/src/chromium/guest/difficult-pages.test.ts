@@ -3,6 +3,7 @@ import { after, before, test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
 import { isDeepStrictEqual } from "node:util";
 import { Worker } from "node:worker_threads";
+import { leaveNothingRunning } from "@quillmoor/encoding/testing/leave-nothing-running";
 import { randomNumbers } from "@quillmoor/encoding/testing/random-numbers";
 import type { Page } from "../../contract/page.ts";
 import { type PageServer, servePages } from "../../testing/serve-pages.ts";
@@ -25,6 +26,7 @@ let site: PageServer;
 let guard: Worker;
 
 before(async () => {
+  leaveNothingRunning();
   guard = new Worker(new URL("./process-guard.fixture.ts", import.meta.url));
   site = await servePages({
     ...difficultAnswers,

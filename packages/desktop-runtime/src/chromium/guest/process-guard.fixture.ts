@@ -1,23 +1,17 @@
-// A thread that ends its process and all below that, when there are too many: a page that multiplies stops the machine.
+// A thread that ends its process when that has started too many others: a page that multiplies stops the whole machine.
 import { readdirSync, readFileSync, writeSync } from "node:fs";
 
 const MOST = 200;
 const CHECK_MS = 200;
 
 setInterval(() => {
-  const below = processesBelow(process.pid);
-  if (below.length <= MOST) return;
-  writeSync(2, `There are ${below.length} processes: a page multiplies.\n`);
-  for (const pid of [...below, process.pid]) {
-    try {
-      process.kill(pid, "SIGKILL");
-    } catch {
-      // It has gone with its parent.
-    }
-  }
+  const count = countBelow(process.pid);
+  if (count <= MOST) return;
+  writeSync(2, `A page multiplies: ${count} processes\n`);
+  process.kill(process.pid, "SIGKILL");
 }, CHECK_MS);
 
-function processesBelow(root: number): number[] {
+function countBelow(root: number): number {
   const children = new Map<number, number[]>();
   for (const pid of readdirSync("/proc").map(Number)) {
     const parent = pid > 0 ? parentOf(pid) : null;
@@ -25,7 +19,7 @@ function processesBelow(root: number): number[] {
   }
   const found = [root];
   for (const pid of found) found.push(...(children.get(pid) ?? []));
-  return found.slice(1);
+  return found.length - 1;
 }
 
 function parentOf(pid: number): number | null {

@@ -105,8 +105,10 @@ export class EngineProcess {
   async openWindow(address: string): Promise<void> {
     const { directory, name } = this.options;
     const options = [`--user-data-dir=${directory}`, `--class=${name}`, `--app=${address}`, ...unboxedForRoot()];
-    const launch = spawn(this.executable, options, { stdio: "ignore" });
-    // Alone with the directory, it would become an engine that nobody drives.
+    // Alone with the directory, it would become an engine that nobody drives. With pipes, it ends when this process does.
+    const launch = spawn(this.executable, ["--remote-debugging-pipe", ...options], {
+      stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
+    });
     const off = this.client.browser.on("ended", () => launch.kill());
     const [code] = await once(launch, "exit");
     off();

@@ -1,12 +1,14 @@
 import assert from "node:assert/strict";
-import { execFile, execFileSync, spawnSync } from "node:child_process";
+import { execFile, execFileSync, spawn, spawnSync } from "node:child_process";
 import { mkdtempSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { open } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, before, describe, test } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
 import { promisify } from "node:util";
+import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import type { Page } from "../../contract/page.ts";
 import type { AppWindow } from "../../contract/window.ts";
 import { openDesktopRuntime } from "../../open.ts";
@@ -14,7 +16,7 @@ import { contractSuite } from "../../testing/contract-suite.ts";
 import { type PageServer, servePages } from "../../testing/serve-pages.ts";
 import { missingForWindows, openDisplay } from "../display.fixture.ts";
 import type { EnginePartition } from "../engine/partition.ts";
-import { becomes, click, realRuntime, run } from "../real-runtime.fixture.ts";
+import { becomes, click, enginesIn, realRuntime, run } from "../real-runtime.fixture.ts";
 
 const missing = missingForWindows();
 
@@ -30,11 +32,12 @@ else {
 
 function testPerson(): void {
   let closeDisplay = () => {};
+  let engine = "";
   const programs = mkdtempSync(join(tmpdir(), "quillmoor-programs-"));
   const real = realRuntime(async () => {
     closeDisplay = await openDisplay();
     // The engine with a microphone that always hums.
-    const engine = execFileSync("which", ["chromium"], { encoding: "utf8" }).trim();
+    engine = execFileSync("which", ["chromium"], { encoding: "utf8" }).trim();
     const start = `#!/bin/sh\nexec ${engine} --use-fake-device-for-media-stream "$@"\n`;
     writeFileSync(join(programs, "chromium"), start, { mode: 0o755 });
     process.env.PATH = `${programs}:${process.env.PATH}`;
@@ -173,6 +176,26 @@ function testPerson(): void {
       page.partition.setPermissions({ check: () => false, request: () => allowed });
       assert.equal(await run(page, listen), heard);
     }
+  });
+
+  test("finds no engine left by a desktop that was killed while it opened a window", async (t) => {
+    const profile = temporaryDirectory(t);
+    const gate = join(profile, "gate");
+    execFileSync("mkfifo", [gate]);
+    const programs = temporaryDirectory(t);
+    // Whoever opens the window waits at the gate.
+    const start = `#!/bin/sh\ncase "$*" in *--app=*) read -r _ < ${gate} ;; esac\nexec ${engine} "$@"\n`;
+    writeFileSync(join(programs, "chromium"), start, { mode: 0o755 });
+    const program = fileURLToPath(new URL("../engine/killed-desktop.fixture.ts", import.meta.url));
+    const desktop = spawn(process.execPath, [program, profile, site.url("/")], {
+      env: { ...process.env, PATH: `${programs}:${process.env.PATH}` },
+      stdio: "inherit",
+    });
+    const opened = await open(gate, "w");
+    desktop.kill("SIGKILL");
+    while (enginesIn(profile).length > 1) await pause(10);
+    await opened.close();
+    while (enginesIn(profile).length > 0) await pause(10);
   });
 
   test("fills no disk with the engine's statistics by opening windows", async (t) => {

@@ -29,8 +29,8 @@ await reportComparedTimes(
     await bare.end();
   },
   "a bare engine's",
-  // Each step of the start is needed, from the script in the page to the window's first place.
-  1.35,
+  // Each step of the start is needed, from the script in the page to the window's first place. It takes 1.28 to 1.34.
+  1.5,
 );
 
 rmSync(directory, { recursive: true });

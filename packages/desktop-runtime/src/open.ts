@@ -32,7 +32,7 @@ export async function openDesktopRuntime(name: string): Promise<OpenRuntime> {
     createWindow: (options) => chromium.createWindow(options),
     workAreas: () => chromium.workAreas(),
     setThemeSource: (source) => chromium.setThemeSource(source),
-    ask: (question, on) => chromium.ask(question, on),
+    ask: (question, on, withdrawn) => chromium.ask(question, on, withdrawn),
     writeClipboard: (item) => chromium.writeClipboard(item),
     prefersDark: () => system.prefersDark(),
     createTray: (icon) => system.createTray(icon),

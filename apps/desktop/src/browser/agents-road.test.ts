@@ -3,7 +3,14 @@ import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import { after, before, describe, test } from "node:test";
 import type { BrowserContextResult, BrowserInspectResult } from "@quillmoor/browser-cdp/observe";
-import { arrival, becomes, press, realRuntime, run } from "@quillmoor/desktop-runtime/chromium/real-runtime.fixture";
+import {
+  arrival,
+  becomes,
+  colourAt,
+  press,
+  realRuntime,
+  run,
+} from "@quillmoor/desktop-runtime/chromium/real-runtime.fixture";
 import type { Page } from "@quillmoor/desktop-runtime/contract/page";
 import { type PageServer, servePages } from "@quillmoor/desktop-runtime/testing/serve-pages";
 import { browserMetadataKeys } from "@quillmoor/workbench-runtime/browser-metadata-keys";
@@ -37,6 +44,8 @@ describe("the browser in a real engine", { timeout: 5 * 60_000 }, () => {
         orders.push(await text(request));
         response.end("<!doctype html><p>Thank you");
       },
+      "/links": (_, response) => response.end(`${LINKS}<iframe src="${site.url("/framed", "b.localhost")}">`),
+      "/framed": LINKS,
     });
     const { runtime, profile } = real;
     const desktop = new DesktopState(runtime, { rendererOrigin: new URL(site.url("/")).origin });
@@ -72,7 +81,7 @@ describe("the browser in a real engine", { timeout: 5 * 60_000 }, () => {
     const crashed = new Promise<void>((resolve) => tab.on("rendererGone", resolve));
     tab.debugger.send("Page.crash").catch(() => {});
     await crashed;
-    const reloaded = new Promise<void>((resolve) => tab.on("navigationStart", resolve));
+    const reloaded = new Promise<void>((resolve) => tab.on("navigationStart", () => resolve()));
     await run(page, `document.querySelector("quillmoor-guest").dispatchEvent(new Event("guest-reload"))`);
     await reloaded;
     await arrival(tab, site.url("/shop"));
@@ -99,6 +108,35 @@ describe("the browser in a real engine", { timeout: 5 * 60_000 }, () => {
     await alert();
     assert.match(await agent.read(), /Shop/);
     await becomes(page, `document.querySelector("quillmoor-dialog") === null`);
+  });
+
+  test("a link opens a tab for whoever clicks it, also in a frame of another site, and no page opens one by itself", async () => {
+    await run(page, `globalThis.opened = []; quillmoorDesktop.browser.onNewWindow(({ url }) => opened.push(url)); 0`);
+    const tab = await openTab("browser-6", "/links");
+    const clickAt = async (y: number, button = "left") => {
+      const at = { x: 50, y, button, clickCount: 1 };
+      for (const type of ["mousePressed", "mouseReleased"]) {
+        await page.debugger.send("Input.dispatchMouseEvent", { type, ...at });
+      }
+    };
+    tab.debugger.attach("1.3");
+    const agent = await connectAgent(tab);
+    // Until the frame's button is seen, the page around it gets the clicks.
+    while ((await colourAt(page, 190, 165))[0]! > 250);
+    for (const [how, click, path, host] of [
+      ["a click", () => clickAt(15), "/new"],
+      ["a middle click", () => clickAt(45, "middle"), "/plain"],
+      ["Enter", () => run(tab, `document.querySelector("a").focus()`).then(() => press(page, "Enter")), "/new"],
+      ["an agent's click", async () => agent.invoke("click", await agent.find("new")), "/new"],
+      ["a click that the page answers later", () => clickAt(75), "/later"],
+      ["a click in a frame of another site", () => clickAt(115), "/new", "b.localhost"],
+      ["a middle click there", () => clickAt(145, "middle"), "/plain", "b.localhost"],
+      ["a click there that is answered later", () => clickAt(175), "/later", "b.localhost"],
+    ] as const) {
+      await click();
+      await becomes(page, "opened.length > 0");
+      assert.deepEqual(await run(page, "opened.splice(0)"), [site.url(path, host)], how);
+    }
   });
 
   test("a clean-up leaves a tab that was reopened its cookies, and takes those of the other closed ones", async () => {
@@ -132,7 +170,7 @@ describe("the browser in a real engine", { timeout: 5 * 60_000 }, () => {
       await becomes(page, `document.querySelector("quillmoor-dialog") === null`);
     };
     await askAndAllow(async () => {
-      const reloaded = new Promise<void>((resolve) => tab.on("navigationStart", resolve));
+      const reloaded = new Promise<void>((resolve) => tab.on("navigationStart", () => resolve()));
       tab.reload();
       await reloaded;
       await arrival(tab, site.url("/shop"));
@@ -146,11 +184,26 @@ describe("the browser in a real engine", { timeout: 5 * 60_000 }, () => {
   });
 });
 
+/** Links and a button, and a page that would like to open tabs before anybody has touched it. */
+const LINKS = `<!doctype html>
+  <style>
+    body { margin: 0 }
+    a, button { display: block; width: 200px; height: 30px; margin: 0; border: 0; padding: 0 }
+    iframe { border: 0 }
+  </style>
+  <a href="/new" target="_blank">new</a>
+  <a href="/plain">plain</a>
+  <button onclick="setTimeout(() => window.open('/later'), 100)">later</button>
+  <script>
+    open("/unasked");
+    document.querySelector("a").dispatchEvent(new MouseEvent("click", { ctrlKey: true }));
+  </script>`;
+
 const partitionName = (storageId: string) => `persist:quillmoor-browser:${storageId}`;
 
-/** Opens a tab that shows the shop, and closes the one before. */
-async function openTab(storageId: string): Promise<Page> {
-  const url = site.url("/shop");
+/** Opens a tab, which shows the shop if nothing else, and closes the one before. */
+async function openTab(storageId: string, path = "/shop"): Promise<Page> {
+  const url = site.url(path);
   const attached = new Promise<Page>((resolve) => page.on("guestAttached", resolve));
   const show = `{
     const guest = document.createElement("quillmoor-guest");

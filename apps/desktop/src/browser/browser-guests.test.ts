@@ -42,6 +42,26 @@ test("a tab goes to web pages only, and what it wants in a new window is told to
   ]);
 });
 
+test("a page opens one tab for each click or key, soon after it", async (context) => {
+  const { bridge, openTab } = await openBrowser(context);
+  const tab = await openTab();
+  let now = performance.now();
+  context.mock.method(performance, "now", () => now);
+  const opened: string[] = [];
+  bridge.browser.onNewWindow(({ url }: { url: string }) => opened.push(new URL(url).pathname));
+  const open = (path: string) => tab.emit("newWindow", { url: SITE + path, background: false });
+  open("unasked");
+  tab.emit("press");
+  now += 3000;
+  open("asked");
+  open("second");
+  tab.emit("press");
+  now += 5001;
+  open("late");
+  await new Promise(setImmediate);
+  assert.deepEqual(opened, ["/asked"]);
+});
+
 test("the pointer over a tab is followed for the one who asked last", async (context) => {
   const { bridge, openTab } = await openBrowser(context);
   const { trackPointer, onPointer } = bridge.browser;

@@ -6,10 +6,12 @@ import { createGuestAutomation, type GuestAutomation } from "./guest-automation.
 import { isBrowserPartition } from "./partitions.ts";
 import type { BrowserPermissionPolicy } from "./permissions/browser-permission-policy.ts";
 import { guestPermissions } from "./permissions/guest-requests.ts";
+import { TabLimits } from "./tab-limits.ts";
 
 export interface BrowserGuestEntry {
   readonly guest: Page;
   readonly automation: GuestAutomation;
+  readonly limits: TabLimits;
   /** Raised with each new document. */
   generation: number;
 }
@@ -39,7 +41,7 @@ export class BrowserGuests {
 
   constructor(owner: Page, decisions: BrowserPermissionPolicy) {
     this.#owner = owner;
-    this.#permissions = guestPermissions((page) => this.#entries.get(page.id), decisions);
+    this.#permissions = guestPermissions((page) => this.#entries.get(page.id)?.limits.document, decisions);
   }
 
   get pages(): Page[] {
@@ -66,6 +68,7 @@ export class BrowserGuests {
     const entry: BrowserGuestEntry = {
       guest,
       generation: 0,
+      limits: new TabLimits(guest),
       automation: createGuestAutomation(guest, {
         generation: () => entry.generation,
         isOwned: () => this.#entries.get(id) === entry,
@@ -88,7 +91,7 @@ export class BrowserGuests {
     guest.partition.setPermissions(this.#permissions);
     guest.on("navigate", (url) => !isBrowserGuestUrl(url));
     guest.on("newWindow", ({ url, background }) => {
-      if (webUrl(url) === null || guest.destroyed) return;
+      if (webUrl(url) === null || guest.destroyed || !entry.limits.takeTab()) return;
       this.#owner.send("quillmoor:browser-new-window", { guestId: id, url, background });
     });
   }

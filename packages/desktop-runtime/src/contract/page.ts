@@ -5,11 +5,11 @@ import type { Partition } from "./partition.ts";
 import type { AppWindow } from "./window.ts";
 
 export interface PageEvents {
-  /** Another document has arrived for the main frame; the old one is still there. */
-  navigationStart(): void;
+  /** Another document has arrived for the main frame; the old one is still there. `sent` unless the page went by itself. */
+  navigationStart(sent: boolean): void;
   /** The page or a redirect wants the main frame there; prevented, the old document stays. */
   navigate(url: string): Veto;
-  /** Always refused; this only tells of it. */
+  /** Always refused; this only tells of it, also when nobody has clicked anything. */
   newWindow(request: { url: string; background: boolean }): void;
   /** A document is there, or has finished loading. */
   loaded(): void;
@@ -26,6 +26,8 @@ export interface PageEvents {
   guestAttached(guest: Page): void;
   /** For a guest: the pointer moves over it; told before the guest's document gets it. */
   pointer(at: Point & { leave: boolean }): void;
+  /** For a guest: the person, or an agent, presses a mouse button or a key in it. */
+  press(): void;
 }
 
 /** The web page of a window, or a guest inside one. */

@@ -50,7 +50,8 @@ export interface DesktopRuntime extends Emits<RuntimeEvents> {
   createTray(icon: { path: string; fallback?: string; template: boolean }): Tray;
   /** Works without an engine. */
   showError(title: string, text: string): Promise<void>;
-  ask(question: Question, on?: AppWindow): Promise<Answer>;
+  /** Withdrawn, it is cancelled. */
+  ask(question: Question, on?: AppWindow, withdrawn?: AbortSignal): Promise<Answer>;
   /** Null when the person cancelled. */
   pickDirectory(texts: { title: string; button: string }, on: AppWindow): Promise<string | null>;
   /** One item with both forms. */

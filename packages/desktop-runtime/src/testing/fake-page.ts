@@ -115,7 +115,9 @@ export class FakePage extends Emitter<PageEvents> implements Page {
     if (url !== undefined) await this.#visit(url, { judged: true, step }).catch(showErrorPage);
   }
 
+  /** The person clicks a link that wants a new window. */
   openWindow(url: string, background = false): void {
+    this.emit("press");
     this.emit("newWindow", { url, background });
   }
 
@@ -208,7 +210,7 @@ export class FakePage extends Emitter<PageEvents> implements Page {
       goOn();
       const arrived = await this.#arrive(url, judged, goOn);
       if (arrived === null) return;
-      this.emit("navigationStart");
+      this.emit("navigationStart", !judged);
       this.#place += step ?? 1;
       if (step === undefined) this.#history.length = this.#place;
       this.#history[this.#place] = arrived;

@@ -1,6 +1,6 @@
 import { BridgeChannels } from "../bridge-channels.ts";
 import type { Rect } from "../contract/geometry.ts";
-import type { DesktopRuntime, Question, RuntimeEvents } from "../contract/runtime.ts";
+import type { Answer, DesktopRuntime, Question, RuntimeEvents } from "../contract/runtime.ts";
 import type { WindowOptions } from "../contract/window.ts";
 import { Emitter } from "../emitter.ts";
 import { partitionDirectory } from "../partition-directory.ts";
@@ -151,8 +151,9 @@ export class FakeRuntime extends Emitter<RuntimeEvents> implements DesktopRuntim
     this.errors.push({ title, text });
   }
 
-  ask(question: Question, on?: FakeWindow): Promise<{ response: number; checkboxChecked: boolean }> {
+  ask(question: Question, on?: FakeWindow, withdrawn?: AbortSignal): Promise<Answer> {
     const asked = new FakeQuestion(question, on ?? null);
+    withdrawn?.addEventListener("abort", () => asked.dismiss());
     this.questions.add(asked);
     return asked.answer;
   }
@@ -195,11 +196,11 @@ export class FakeRuntime extends Emitter<RuntimeEvents> implements DesktopRuntim
 class FakeQuestion {
   readonly question: Question;
   readonly on: FakeWindow | null;
-  readonly answer: Promise<{ response: number; checkboxChecked: boolean }>;
-  readonly #settle: (answer: { response: number; checkboxChecked: boolean }) => void;
+  readonly answer: Promise<Answer>;
+  readonly #settle: (answer: Answer) => void;
 
   constructor(question: Question, on: FakeWindow | null) {
-    const { promise, resolve } = Promise.withResolvers<{ response: number; checkboxChecked: boolean }>();
+    const { promise, resolve } = Promise.withResolvers<Answer>();
     this.question = question;
     this.on = on;
     this.answer = promise;

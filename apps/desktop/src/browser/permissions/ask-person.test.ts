@@ -59,7 +59,7 @@ test("nobody is asked for what no site may do, for a frame of another site, or f
 test("an allow that comes after a reload, or after the tab has closed, grants and stores nothing", async (context) => {
   const { runtime, storage, openTab } = await openBrowser(context);
   const tab = await openTab();
-  for (const leave of [() => tab.follow(SITE), () => tab.close()]) {
+  for (const leave of [() => tab.load(SITE), () => tab.close()]) {
     const answer = tab.requestPermission("geolocation");
     const asked = await runtime.questions.next();
     await leave();
@@ -67,6 +67,25 @@ test("an allow that comes after a reload, or after the tab has closed, grants an
     assert.equal(await answer, false);
   }
   assert.equal(storage.read("permissions"), null);
+});
+
+test("a page that asks and goes on to its next site has one question, until somebody uses the tab", async (context) => {
+  const { runtime, openTab } = await openBrowser(context);
+  const tab = await openTab();
+  const asked = tab.requestPermission("geolocation");
+  await runtime.questions.next();
+  await tab.follow("https://next.example/");
+  assert.equal(await asked, false, "the question goes with its page");
+  assert.equal(await tab.requestPermission("geolocation"), false);
+
+  for (const use of [() => tab.emit("press"), () => tab.load("https://other.example/")]) {
+    await use();
+    const answer = tab.requestPermission("geolocation");
+    (await runtime.questions.next()).press("允许");
+    assert.equal(await answer, true);
+    await tab.follow("https://next.example/");
+  }
+  assert.equal(runtime.questions.all.length, 3);
 });
 
 test("a tab's request is judged by its own page, also when a newer tab shares its storage", async (context) => {

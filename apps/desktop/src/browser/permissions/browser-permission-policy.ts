@@ -13,7 +13,18 @@ export interface PermissionPromptResult {
   readonly remember: boolean;
 }
 
-type PermissionPrompt = (origin: string, kind: BrowserPermissionKind) => Promise<PermissionPromptResult>;
+export interface AskingDocument {
+  /** Aborted when the document is left: its questions go with it, and no late answer counts. */
+  readonly left: AbortSignal;
+  /** Whether it may ask the person, and not only for what they have decided before. */
+  mayAsk(): boolean;
+}
+
+type PermissionPrompt = (
+  origin: string,
+  kind: BrowserPermissionKind,
+  document: AskingDocument,
+) => Promise<PermissionPromptResult>;
 
 /** Decides what a site may do in one partition, and asks the person where nothing is decided yet. */
 export class BrowserPermissionPolicy {
@@ -33,17 +44,19 @@ export class BrowserPermissionPolicy {
     return isPermissionKind(kind) && this.#store.read()[decisionKey(partition, origin, kind)] === true;
   }
 
-  /** `isValid` tells whether the document that asks is still there. */
-  async request(partition: string, origin: string, kind: string, isValid: () => boolean): Promise<boolean> {
-    if (!isPermissionKind(kind) || !isValid()) return false;
+  async request(partition: string, origin: string, kind: string, document: AskingDocument): Promise<boolean> {
+    if (!isPermissionKind(kind) || document.left.aborted) return false;
     const key = decisionKey(partition, origin, kind);
     const decided = this.#store.read()[key];
     if (decided !== undefined) return decided === true;
     const epoch = this.#epoch;
-    const isCurrent = () => epoch === this.#epoch && isValid();
+    const isCurrent = () => epoch === this.#epoch && !document.left.aborted;
     let answer = this.#pending.get(key);
     if (answer === undefined) {
-      answer = this.#ask(key, origin, kind, isCurrent).finally(() => this.#pending.delete(key));
+      if (!document.mayAsk()) return false;
+      answer = this.#prompt(origin, kind, document)
+        .then((result) => isCurrent() && this.#settle(key, result))
+        .finally(() => this.#pending.delete(key));
       this.#pending.set(key, answer);
     }
     return (await answer) && isCurrent();
@@ -57,9 +70,7 @@ export class BrowserPermissionPolicy {
     this.#forget(partition);
   }
 
-  async #ask(key: string, origin: string, kind: BrowserPermissionKind, isCurrent: () => boolean): Promise<boolean> {
-    const { allow, remember } = await this.#prompt(origin, kind);
-    if (!isCurrent()) return false;
+  #settle(key: string, { allow, remember }: PermissionPromptResult): boolean {
     if (remember) this.#store.write({ ...this.#store.read(), [key]: allow });
     return allow;
   }

@@ -1,27 +1,24 @@
 import { webUrl } from "@quillmoor/app-host-protocol/web-url";
 import type { Page } from "@quillmoor/desktop-runtime/contract/page";
 import type { PermissionAsk, PermissionPolicy } from "@quillmoor/desktop-runtime/contract/partition";
-import type { BrowserPermissionPolicy } from "./browser-permission-policy.ts";
+import type { AskingDocument, BrowserPermissionPolicy } from "./browser-permission-policy.ts";
 
 /** Judges what pages in the browser's tabs ask for. A failure, wherever it comes from, allows nothing. */
 export function guestPermissions(
-  tabOf: (page: Page) => { readonly generation: number } | undefined,
+  documentOf: (page: Page) => AskingDocument | undefined,
   decisions: BrowserPermissionPolicy,
 ): PermissionPolicy {
   return {
     async request(ask) {
       const { page } = ask;
-      const tab = tabOf(page);
+      const document = documentOf(page);
       const origin = askingOrigin(ask);
       const kinds = permissionKinds(ask);
-      if (tab === undefined || origin === null || kinds.length === 0) return false;
-      const { generation } = tab;
-      const isValid = () =>
-        tab.generation === generation && !page.destroyed && tabOf(page) === tab && originOf(page.url()) === origin;
+      if (document === undefined || origin === null || kinds.length === 0) return false;
       const { storagePath } = page.partition;
       try {
-        const answers = await Promise.all(kinds.map((kind) => decisions.request(storagePath, origin, kind, isValid)));
-        return isValid() && answers.every((allowed) => allowed);
+        const answers = await Promise.all(kinds.map((kind) => decisions.request(storagePath, origin, kind, document)));
+        return !document.left.aborted && answers.every((allowed) => allowed);
       } catch (error) {
         console.error("[quillmoor browser] A site's request was refused:", error);
         return false;
@@ -31,7 +28,7 @@ export function guestPermissions(
       const { page } = ask;
       const origin = askingOrigin(ask);
       const kinds = permissionKinds(ask);
-      if (tabOf(page) === undefined || origin === null || kinds.length === 0) return false;
+      if (documentOf(page) === undefined || origin === null || kinds.length === 0) return false;
       try {
         return kinds.every((kind) => decisions.check(page.partition.storagePath, origin, kind));
       } catch {

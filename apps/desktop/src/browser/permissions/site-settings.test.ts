@@ -28,7 +28,7 @@ test("the person sees what a site may do, and takes it back", async (context) =>
     "camera: 未允许\nmicrophone: 未允许\ngeolocation: 已允许\nnotifications: 未允许\n" +
       "撤销后会重新加载页面，停止当前页面使用这些权限。",
   );
-  const reloaded = new Promise<void>((resolve) => tab.on("navigationStart", resolve));
+  const reloaded = new Promise<void>((resolve) => tab.on("navigationStart", () => resolve()));
   asked.press("撤销权限并重新加载");
   assert.deepEqual(await changed, { changed: true });
   await reloaded;

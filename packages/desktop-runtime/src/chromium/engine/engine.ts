@@ -64,13 +64,19 @@ export class Engine {
     this.#spare = null;
     const session = spare === null || spare.ended ? await this.#create() : spare;
     this.#guard(session, page);
+    this.#hearWishes(session, page);
+    return session;
+  }
+
+  /** Also those of frames of other sites, if somebody watches these. */
+  #hearWishes(session: Session, page: PageGuard): void {
     session.on("Page.windowOpen", ({ url }) => {
       this.#wish = { page, url, background: false };
     });
     session.on("Page.frameRequestedNavigation", ({ url, disposition }) => {
       if (disposition !== "currentTab") this.#wish = { page, url, background: disposition === "newTab" };
     });
-    return session;
+    session.on("Target.attachedToTarget", ({ sessionId }) => this.#hearWishes(session.below(sessionId)!, page));
   }
 
   /** The screens, which only a page can see. */
@@ -151,7 +157,7 @@ export class Engine {
     const wish = this.#wish;
     this.#wish = null;
     wish?.page.newWindow({ url: wish.url, background: wish.background });
-    // A frame of another site doesn't say where it wants to go. The new page's first request does.
+    // A frame that nobody watches doesn't say where it wants to go. The new page's first request does.
     let asking = wish === null ? opener : undefined;
     this.#guard(session, {
       admits: ({ request }) => {

@@ -4,6 +4,7 @@ import type { AppWindow } from "../../contract/window.ts";
 import type { EnginePartition } from "../engine/partition.ts";
 import { EnginePage } from "../page/page.ts";
 import type { PageDocument } from "../page/page-document.ts";
+import { isPress } from "../page/press.ts";
 import type { GuestInput, GuestLook } from "../page-world/guests.ts";
 import type { Theme } from "../theme.ts";
 import { GuestPictures } from "./guest-pictures.ts";
@@ -69,6 +70,7 @@ export class Guest {
   }
 
   #input({ method, params }: GuestInput): void {
+    if (isPress(params)) this.page.emit("press");
     this.page.change((session) => session.send(method as "Input.dispatchMouseEvent", params as never));
   }
 

@@ -194,10 +194,26 @@ test("the last wish counts: an address after a step back, and each of several st
   }
 });
 
+test("a new document is known as the person's choice, or as the page's own", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/red"));
+  const sent: boolean[] = [];
+  guest.on("navigationStart", (wasSent) => sent.push(wasSent));
+  for (const [where, go] of [
+    ["/blue", () => visit(page, site.url("/blue"))],
+    ["/form", () => run(guest, `location.href = "/form"; 0`)],
+    ["/blue", () => run(page, `document.querySelector("quillmoor-guest").dispatchEvent(new Event("guest-back")); 0`)],
+  ] as const) {
+    await go();
+    await arrival(guest, site.url(where));
+  }
+  assert.deepEqual(sent, [true, false, true]);
+});
+
 test("a page that hangs once it has begun to go elsewhere is left for another address", async (t) => {
   const page = await real.openPage(t, site.url("/"));
   const guest = await show(page, site.url("/red"));
-  const begun = new Promise<void>((resolve) => guest.on("navigationStart", resolve));
+  const begun = new Promise<void>((resolve) => guest.on("navigationStart", () => resolve()));
   await run(guest, `setTimeout(() => { location.href = "/next"; setTimeout(() => { for (;;); }); }); 0`);
   await begun;
   await visit(page, site.url("/blue"));
@@ -219,7 +235,7 @@ test("a page that hangs while the next one takes its place is left for a third",
   const page = await real.openPage(t, site.url("/"));
   const guest = await show(page, site.url("/red"));
   await run(guest, "onpagehide = () => { for (;;); }; 0");
-  const begun = new Promise<void>((resolve) => guest.on("navigationStart", resolve));
+  const begun = new Promise<void>((resolve) => guest.on("navigationStart", () => resolve()));
   await visit(page, site.url("/blue"));
   await begun;
   await visit(page, site.url("/next"));

@@ -1,16 +1,19 @@
 import type { DebuggerChannel, DebuggerEvents } from "../../contract/debugger-channel.ts";
 import { Emitter } from "../../emitter.ts";
 import type { Session } from "../engine/pipe-client.ts";
+import { isPress } from "./press.ts";
 
 /** The page as the desktop's tools see it: a session of its own, so that nothing they turn on or off is the runtime's. */
 export class PageDebugger extends Emitter<DebuggerEvents> implements DebuggerChannel {
   /** The runtime's own session of the page, once there is a page. */
   readonly #page: () => Promise<Session>;
+  readonly #pressed: () => void;
   #session: Promise<Session> | null = null;
 
-  constructor(page: () => Promise<Session>) {
+  constructor(page: () => Promise<Session>, pressed: () => void) {
     super();
     this.#page = page;
+    this.#pressed = pressed;
   }
 
   get attached(): boolean {
@@ -39,6 +42,7 @@ export class PageDebugger extends Emitter<DebuggerEvents> implements DebuggerCha
     const session = await this.#session;
     const target = sessionId === undefined ? session : session.below(sessionId);
     if (target === undefined) throw new Error("Session with given id not found.");
+    if (isPress(params)) this.#pressed();
     return target.send(method as "Runtime.evaluate", params as never);
   }
 

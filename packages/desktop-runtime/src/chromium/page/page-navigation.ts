@@ -151,7 +151,7 @@ export class PageNavigation implements PageGuard {
     this.#watch();
     if (!isDocument) return;
     this.#announced = true;
-    this.#page.emit("navigationStart");
+    this.#page.emit("navigationStart", this.isSentAway);
   }
 
   newWindow(request: { url: string; background: boolean }): void {
@@ -271,7 +271,7 @@ export class PageNavigation implements PageGuard {
 
   #arrived(session: Session, { loaderId, url, urlFragment, unreachableUrl }: Protocol.Page.Frame): void {
     // Some documents ask no server: those of a service worker, or of an address that has none.
-    if (!this.#announced) this.#page.emit("navigationStart");
+    if (!this.#announced) this.#page.emit("navigationStart", this.isSentAway);
     this.#announced = false;
     if (loaderId === this.#next) this.#next = null;
     if (this.#wish?.answered) {

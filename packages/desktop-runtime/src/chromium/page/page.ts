@@ -37,7 +37,10 @@ export class EnginePage extends Emitter<OwnEvents> implements Page {
   readonly id = ++lastId;
   readonly window: AppWindow | null;
   readonly partition: EnginePartition;
-  readonly debugger = new PageDebugger(() => this.session);
+  readonly debugger = new PageDebugger(
+    () => this.session,
+    () => this.emit("press"),
+  );
   /** Fails when there is no engine; `load` then tells. */
   session: Promise<Session>;
   destroyed = false;

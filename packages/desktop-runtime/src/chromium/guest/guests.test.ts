@@ -24,9 +24,22 @@ before(async () => {
       <a style="top: 120px" href="/next">next</a>
       <p style="top: 160px" oncopy="event.clipboardData.setData('text/plain', 'own'); event.preventDefault()">text</p>`,
     "/framing": (request, response) => {
-      const frame = `http://b.localhost:${request.socket.localPort}/form`;
-      response.end(`<!doctype html><body style="margin: 0"><iframe style="border: 0" height="300" src="${frame}">`);
+      const path = new URL(request.url!, "http://localhost").searchParams.get("path") ?? "/form";
+      const frame = `http://b.localhost:${request.socket.localPort}${path}`;
+      response.end(
+        `<!doctype html><body style="margin: 0"><iframe style="border: 0" height="300" allow="fullscreen" src="${frame}">`,
+      );
     },
+    "/game": `<!doctype html><style>body { margin: 0 } body > * { position: absolute; width: 180px; height: 30px }</style>
+      <button style="top: 0" onclick="document.documentElement.requestFullscreen()">full screen</button>
+      <button style="top: 40px">play</button>
+      <a style="top: 80px" href="/next" target="_top">next</a>
+      <script>
+        const play = () =>
+          document.querySelector("a").requestPointerLock().then(() => { document.body.style.background = "#ff0000"; });
+        document.querySelectorAll("button")[1].onclick = play;
+        document.onpointerlockchange = () => document.pointerLockElement ?? play();
+      </script>`,
     "/next": "<!doctype html><title>There</title>",
     "/red": "<!doctype html><body style='background: #ff0000'></body>",
     "/lines": `<!doctype html><div onmousedown="globalThis.hit = [event.clientX, event.clientY]"
@@ -284,6 +297,25 @@ test("a frame of another site has its lists and copies too, also while a debugge
   do await press(page, "Ctrl+v");
   while (!String(await inFrame(`document.querySelector("input").value`)).endsWith("frame"));
 });
+
+for (const path of ["/game", "/framing?path=/game"]) {
+  test(`a person gets the screen back from ${path} with Escape, and the mouse at once`, async (t) => {
+    const page = await real.openPage(t, site.url("/"));
+    const guest = await show(page, site.url(path));
+    // Until its grey button is seen, the page around the frame gets the click.
+    while ((await colourAt(page, 20, 15))[0]! > 250);
+    await click(page, 50, 15);
+    await becomes(guest, "document.fullscreenElement !== null");
+    // The page around a frame knows of its full screen before the frame does.
+    do await press(page, "Escape");
+    while (await run(guest, "document.fullscreenElement !== null"));
+
+    await click(page, 50, 55);
+    while (!isDeepStrictEqual(await colourAt(page, 250, 100), RED));
+    await click(page, 50, 95);
+    await arrival(guest, site.url("/next", path === "/game" ? undefined : "b.localhost"));
+  });
+}
 
 test("a guest stays when its element moves, and an element that comes back shows a new one", async (t) => {
   const page = await real.openPage(t, site.url("/"));

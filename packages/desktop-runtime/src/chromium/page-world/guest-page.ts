@@ -5,6 +5,8 @@ import { tellDesktop } from "./line.ts";
 export function serveAsGuest(): void {
   reportCopies();
   drawDropdowns();
+  endPointerLocks();
+  leaveFullScreenByEscape();
 }
 
 /** What is copied goes to the desktop's clipboard: this engine may have one of its own. */
@@ -46,4 +48,21 @@ function drawDropdowns(): void {
     select:not([multiple], [size]), select:not([multiple], [size])::picker(select) { appearance: base-select !important; }
   `);
   document.adoptedStyleSheets.push(sheet);
+}
+
+/** No page may have the pointer for itself, but the engine can't be told so. */
+function endPointerLocks(): void {
+  const end = (event: Event) => {
+    // Whoever hears that a lock has ended may ask for the next one, as some games do without end.
+    event.stopImmediatePropagation();
+    document.exitPointerLock();
+  };
+  addEventListener("pointerlockchange", end, { capture: true });
+}
+
+/** As in any browser. Here, the engine has no window that would do so. */
+function leaveFullScreenByEscape(): void {
+  addEventListener("keydown", ({ key }) => {
+    if (key === "Escape" && document.fullscreenElement !== null) document.exitFullscreen();
+  });
 }

@@ -1,8 +1,15 @@
 import type { Protocol } from "devtools-protocol";
 import type { Answer, Question } from "../../contract/runtime.ts";
+import { preferredLanguages } from "../../linux/person.ts";
 import type { EnginePage } from "../page/page.ts";
 
 type Ask = (question: Question, withdrawn: AbortSignal) => Promise<Answer>;
+
+/** A page may give it any length. */
+const MAX_TEXT_LENGTH = 10_000;
+
+const ENGLISH = { ok: "OK", cancel: "Cancel", silence: "Don't show this page's questions again" };
+const CHINESE = { ok: "确定", cancel: "取消", silence: "不再显示此页面的对话框" };
 
 /** What a page asks the person by `alert` and `confirm`. It waits for the answer. */
 export class GuestQuestions {
@@ -30,15 +37,17 @@ export class GuestQuestions {
   /** When an agent gets to work, nobody may be there to give an answer. */
   async answer({ type, message, url }: Protocol.Page.JavascriptDialogOpeningEvent): Promise<boolean> {
     if (type === "prompt" || this.#isSilenced || !this.#page.backgroundThrottling) return false;
+    const words = preferredLanguages()[0]?.startsWith("zh") ? CHINESE : ENGLISH;
     const question: Question = {
       kind: type === "confirm" ? "question" : "info",
-      message,
-      detail: URL.parse(url)?.host ?? "",
-      buttons: type === "confirm" ? ["确定", "取消"] : ["确定"],
+      // The site comes first: what a page says could else pass for a question of the desktop.
+      message: siteOf(url) ?? siteOf(this.#page.url()) ?? "about:blank",
+      detail: message.slice(0, MAX_TEXT_LENGTH),
+      buttons: type === "confirm" ? [words.ok, words.cancel] : [words.ok],
       defaultButton: 0,
       cancelButton: type === "confirm" ? 1 : 0,
       // A page that asks without end would else keep the person from everything, also from its tab's close button.
-      ...(this.#hasAsked && { checkbox: "不再显示此页面的对话框" }),
+      ...(this.#hasAsked && { checkbox: words.silence }),
     };
     this.#hasAsked = true;
     const withdrawn = new AbortController();
@@ -53,4 +62,10 @@ export class GuestQuestions {
       for (const off of offs) off();
     }
   }
+}
+
+/** Null for a frame whose content the page itself has made. */
+function siteOf(address: string): string | null {
+  const { origin = "" } = URL.parse(address) ?? {};
+  return URL.parse(origin)?.host ?? null;
 }

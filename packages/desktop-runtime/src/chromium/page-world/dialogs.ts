@@ -106,7 +106,7 @@ function looks(): CSSStyleSheet {
     .question { max-width: 420px; padding: 20px; }
     .question::backdrop { background: #0005; }
     h1 { font-size: 15px; font-weight: 600; margin: 0 0 8px; overflow-wrap: anywhere; white-space: pre-line; }
-    p { margin: 0 0 12px; overflow-wrap: anywhere; white-space: pre-line; }
+    p { margin: 0 0 12px; max-height: 50vh; overflow: auto; overflow-wrap: anywhere; white-space: pre-line; }
     label { display: flex; gap: 8px; align-items: center; }
     footer { display: flex; flex-wrap: wrap; gap: 8px; justify-content: end; margin-top: 16px; }
     footer button { padding: 6px 14px; background: color-mix(in srgb, CanvasText 10%, Canvas); color: CanvasText; }

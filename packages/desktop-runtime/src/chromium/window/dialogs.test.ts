@@ -43,6 +43,26 @@ for (const [keys, answer] of [
   });
 }
 
+test("however long a question is, its first line and its buttons stay in sight", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const answered = real.runtime.ask({ ...QUESTION, detail: "\n".repeat(500) }, page.window!);
+  await becomes(page, shown);
+  const height = (await run(page, "innerHeight")) as number;
+  await page.debugger.send("DOM.enable");
+  const { nodes } = (await page.debugger.send("DOM.getFlattenedDocument", {
+    depth: -1,
+    pierce: true,
+  })) as Protocol.DOM.GetFlattenedDocumentResponse;
+  for (const name of ["H1", "BUTTON"]) {
+    const { nodeId } = nodes.find(({ nodeName }) => nodeName === name)!;
+    const { model } = (await page.debugger.send("DOM.getBoxModel", { nodeId })) as Protocol.DOM.GetBoxModelResponse;
+    const [top, bottom] = [model.border[1]!, model.border[5]!];
+    assert.ok(top >= 0 && bottom <= height, `${name} is at ${top} to ${bottom} of ${height}`);
+  }
+  await press(page, "Escape");
+  await answered;
+});
+
 test("a menu gives the item that was chosen, and passes over those that are disabled", async (t) => {
   const page = await real.openPage(t, site.url("/"));
   const items = ["Cut", "Copy", "Paste"].map((label) => ({ label, enabled: label !== "Copy" }));

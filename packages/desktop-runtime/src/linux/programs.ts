@@ -2,6 +2,7 @@ import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { resolve } from "node:path";
 import { text } from "node:stream/consumers";
+import { utf8Environment } from "./utf8-environment.ts";
 
 /** How long `xdg-open` may take to fail. Some openers stay for as long as what they have opened. */
 const OPENING_MS = 3000;
@@ -84,7 +85,7 @@ async function runFirst(programs: [string, ...string[]][]): Promise<Ended | null
 
 /** Null when the program isn't installed. */
 async function run(program: string, args: string[]): Promise<Ended | null> {
-  const child = spawn(program, args, { stdio: ["ignore", "pipe", "pipe"] });
+  const child = spawn(program, args, { env: utf8Environment(), stdio: ["ignore", "pipe", "pipe"] });
   // Else a dialog would stay on the screen, and whatever is chosen there be lost.
   const end = () => child.kill();
   process.once("exit", end);

@@ -3,6 +3,7 @@ import { once } from "node:events";
 import { mkdirSync } from "node:fs";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout as delay } from "node:timers/promises";
+import { utf8Environment } from "../../linux/utf8-environment.ts";
 import { forgetLooks, forgetStatistics } from "./engine-memory.ts";
 import { findEngine } from "./find-engine.ts";
 import { PipeClient } from "./pipe-client.ts";
@@ -34,6 +35,7 @@ export class EngineProcess {
   readonly executable: string;
   readonly options: EngineOptions;
   readonly client: PipeClient;
+  readonly #environment = utf8Environment();
   readonly #gone: Promise<void>;
   userAgent = "";
   readonly #process: ChildProcess;
@@ -74,6 +76,7 @@ export class EngineProcess {
     this.executable = executable;
     this.options = options;
     this.#process = spawn(executable, engineArguments(options), {
+      env: this.#environment,
       stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
       // Ctrl+C in a terminal is for the desktop, which then ends its engines itself.
       detached: true,
@@ -107,6 +110,7 @@ export class EngineProcess {
     const options = [`--user-data-dir=${directory}`, `--class=${name}`, `--app=${address}`, ...unboxedForRoot()];
     // Alone with the directory, it would become an engine that nobody drives. With pipes, it ends when this process does.
     const launch = spawn(this.executable, ["--remote-debugging-pipe", ...options], {
+      env: this.#environment,
       stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
     });
     const off = this.client.browser.on("ended", () => launch.kill());

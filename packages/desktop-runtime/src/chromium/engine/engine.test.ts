@@ -10,8 +10,8 @@ import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-direct
 import type { AppWindow } from "../../contract/window.ts";
 import { openDesktopRuntime } from "../../open.ts";
 import { type PageServer, servePages } from "../../testing/serve-pages.ts";
-import { enginesIn, realRuntime } from "../real-runtime.fixture.ts";
-import type { EnginePartition } from "./partition.ts";
+import { enginesIn, realRuntime, run } from "../real-runtime.fixture.ts";
+import { EnginePartition } from "./partition.ts";
 
 const real = realRuntime();
 let site: PageServer;
@@ -70,6 +70,23 @@ test("an engine that hangs is ended all the same, and another one takes its plac
   }
   t.mock.timers.reset();
   await real.openPage(t, site.url("/"), { partition });
+});
+
+test("pages can store things below a folder with an accent, also where no locale is set", async (t) => {
+  const { LC_ALL = "" } = process.env;
+  t.after(() => {
+    process.env.LC_ALL = LC_ALL;
+  });
+  process.env.LC_ALL = "C";
+  const directory = join(temporaryDirectory(t), "Téléchargements");
+  const options = { directory, name: "quillmoor-test", headless: true, portBoundCookies: false };
+  const partition = new EnginePartition(options);
+  const page = await real.openPage(t, site.url("/"), { partition });
+  const opened = `new Promise((resolve) => {
+    indexedDB.open("drafts").onsuccess = () => resolve("opened");
+  })`;
+  assert.equal(await run(page, opened), "opened");
+  await partition.end();
 });
 
 /** A window whose engine is looked for on the given path. */

@@ -9,8 +9,10 @@ const WINDOW_ADDRESS = "data:text/html,<title>Quillmoor</title><meta%20name=colo
 /** In the address of each window but the engine's first. */
 const LATER_WINDOW = "<!--";
 
-/** Each start and each window leaves 4 MB of them, which only an engine that runs for long deletes itself. */
-const STATISTICS = ["BrowserMetrics", "DeferredBrowserMetrics"];
+export const CRASH_REPORTS = "Crash Reports";
+
+/** Each start and each window leaves 4 MB of statistics, which only an engine that runs for long deletes itself. */
+const REPORTS = ["BrowserMetrics", "DeferredBrowserMetrics", CRASH_REPORTS];
 
 interface Preferences {
   partition?: { per_host_zoom_levels?: object };
@@ -49,7 +51,7 @@ export function forgetLooks(directory: string): void {
   if (after !== before) replacePrivateFile(path, after);
 }
 
-/** What can't be deleted now goes with the next engine's. */
-export async function forgetStatistics(directory: string): Promise<void> {
-  await Promise.allSettled(STATISTICS.map((name) => rm(join(directory, name), { recursive: true, force: true })));
+/** Nobody reads them. What can't be deleted now goes with the next engine's. */
+export async function forgetReports(directory: string): Promise<void> {
+  await Promise.allSettled(REPORTS.map((name) => rm(join(directory, name), { recursive: true, force: true })));
 }

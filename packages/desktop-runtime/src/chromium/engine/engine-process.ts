@@ -1,10 +1,11 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdirSync } from "node:fs";
+import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout as delay } from "node:timers/promises";
 import { utf8Environment } from "../../linux/utf8-environment.ts";
-import { forgetLooks, forgetStatistics } from "./engine-memory.ts";
+import { CRASH_REPORTS, forgetLooks, forgetReports } from "./engine-memory.ts";
 import { findEngine } from "./find-engine.ts";
 import { PipeClient } from "./pipe-client.ts";
 
@@ -35,9 +36,9 @@ export class EngineProcess {
   readonly executable: string;
   readonly options: EngineOptions;
   readonly client: PipeClient;
-  readonly #environment = utf8Environment();
   readonly #gone: Promise<void>;
   userAgent = "";
+  readonly #environment: NodeJS.ProcessEnv;
   readonly #process: ChildProcess;
   #errors = "";
 
@@ -75,6 +76,8 @@ export class EngineProcess {
     if (executable === null) throw new Error("Quillmoor needs Chromium: install the package chromium");
     this.executable = executable;
     this.options = options;
+    // Else it writes of crashes in the person's own profile, wherever its data is.
+    this.#environment = { ...utf8Environment(), BREAKPAD_DUMP_LOCATION: join(options.directory, CRASH_REPORTS) };
     this.#process = spawn(executable, engineArguments(options), {
       env: this.#environment,
       stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
@@ -101,7 +104,7 @@ export class EngineProcess {
     const timer = setTimeout(() => this.#kill(), END_MS);
     await this.#gone;
     clearTimeout(timer);
-    await forgetStatistics(this.options.directory);
+    await forgetReports(this.options.directory);
   }
 
   /** Opens one more window: the engine that has the directory takes the request over. */

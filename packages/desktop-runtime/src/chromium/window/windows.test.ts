@@ -198,11 +198,17 @@ function testPerson(): void {
     while (enginesIn(profile).length > 0) await pause(10);
   });
 
-  test("fills no disk with the engine's statistics by opening windows", async (t) => {
+  test("leaves no reports of the engine, and nothing in the person's own Chromium", async (t) => {
+    const { XDG_CONFIG_HOME = "" } = process.env;
+    t.after(() => {
+      process.env.XDG_CONFIG_HOME = XDG_CONFIG_HOME;
+    });
+    const own = temporaryDirectory(t);
+    process.env.XDG_CONFIG_HOME = own;
     const partition = real.runtime.partition(`persist:quillmoor-server-${"1".repeat(64)}`) as EnginePartition;
     await real.openPage(t, site.url("/"), { partition });
     await partition.end();
-    const left = readdirSync(partition.storagePath).filter((name) => /^(Deferred)?BrowserMetrics$/.test(name));
-    assert.deepEqual(left, []);
+    const left = readdirSync(partition.storagePath).filter((name) => /Metrics$|Reports$/.test(name));
+    assert.deepEqual([...left, ...readdirSync(own)], []);
   });
 }

@@ -33,6 +33,7 @@ const SCRIPTS = {
   warns: `onbeforeunload = (event) => event.preventDefault();`,
   "warns-and-asks": `onbeforeunload = (event) => { alert(0); event.preventDefault(); };`,
   "warns-and-leaves": `onbeforeunload = (event) => event.preventDefault(); setInterval(() => { location.href = next; }, 90);`,
+  "warns-and-hangs": `onbeforeunload = (event) => event.preventDefault(); setTimeout(() => { for (;;); }, 100);`,
 
   hangs: `for (;;);`,
   "hangs-soon": `setTimeout(() => { for (;;); }, 100);`,
@@ -42,6 +43,7 @@ const SCRIPTS = {
   "hangs-while-it-leaves": `location.href = next; for (;;);`,
   "hangs-once-it-leaves": `setTimeout(() => { location.href = next; setTimeout(() => { for (;;); }); }, 50);`,
   "waits-for-a-server": `waitFor("/silent");`,
+  "waits-for-a-picture": `show("img", { src: "/silent" });`,
   "waits-when-left": `onpagehide = () => waitFor("/silent");`,
 
   "replaces-itself": `setTimeout(() => location.replace(location.href), 20);`,
@@ -56,6 +58,7 @@ const SCRIPTS = {
   "stops-while-it-leaves": `setInterval(() => { location.href = next; setTimeout(stop, 5); }, 50);`,
   "writes-itself-anew": `setTimeout(() => { document.open(); document.write("<p>anew"); }, 50);`,
   "closes-itself": `close(); setTimeout(close, 100);`,
+  "leaves-for-files": `setInterval(() => { location.href = "/is-a-file"; }, 20);`,
   "leaves-for-a-program": `location.href = "quillmoor-test:" + next;`,
   posts: `show("form", { method: "post", action: next }); document.forms[0].submit();`,
 
@@ -77,6 +80,7 @@ const SCRIPTS = {
   "frames-another-site": `onload = () => show("iframe", { src: otherSite + next });`,
   "wants-the-screen": `
     onmousedown = () => { document.documentElement.requestFullscreen(); document.body.requestPointerLock(); };`,
+  prints: `print();`,
   "wants-permissions": `
     Notification.requestPermission(); navigator.geolocation.getCurrentPosition(() => {});`,
 };

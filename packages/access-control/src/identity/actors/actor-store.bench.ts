@@ -1,4 +1,5 @@
-// Permission checks and reloads of a registry with up to 90,000 grants, held against plain maps and bare statements.
+// Permission checks and reloads of a registry that fits into memory, held against plain maps, and checks of one that is
+// read row by row, held against bare statements.
 import { sha256Hex } from "@quillmoor/encoding/digests";
 import { reportComparedTimes } from "@quillmoor/encoding/testing/compared-times";
 import type { ActorContext } from "@quillmoor/identity-core/types";
@@ -9,33 +10,33 @@ import { ActorStore } from "./actor-store.ts";
 const ACTION = "message.send";
 const CHECKS = 20_000;
 
-for (const grants of [100, 90_000]) {
-  const { actors, context, resources, rows } = registry(grants, 100);
-  const keyed = rows();
-  const check = (one: (resource: string) => unknown) => () => {
-    for (let index = 0; index < CHECKS; index += 1) one(resources[(index * 7919) % resources.length]!);
-  };
-  const find = check((resource) => keyed.get(JSON.stringify(["grant", context.actorId, resource, ACTION])));
-  const findActor = check(() => keyed.get(JSON.stringify(["actor", context.actorId])));
-  await reportComparedTimes(
-    `can, ${grants} grants`,
-    check((resource) => actors.can(context, resource, ACTION)),
-    find,
-    "a map lookup",
-    3,
-  );
-  await reportComparedTimes(
-    `isCurrent, ${grants} grants`,
-    check(() => actors.isCurrent(context)),
-    findActor,
-    "a map lookup",
-    3,
-  );
+{
+  const registered = registry(1500, 100);
+  const { actorId } = registered.context;
+  const keyed = registered.rows();
+  await reportChecks(registered, "a map lookup", {
+    isCurrent: () => keyed.get(JSON.stringify(["actor", actorId])),
+    can: (resource) => keyed.get(JSON.stringify(["grant", actorId, resource, ACTION])),
+  });
+}
+
+{
+  const registered = registry(90_000, 2000);
+  const { context, database } = registered;
+  const { actorId, credentialId } = context;
+  const findActor = database.prepare("SELECT * FROM actors WHERE id = ?");
+  const findCredential = database.prepare("SELECT * FROM actor_credentials WHERE id = ?");
+  const findGrant = database.prepare("SELECT 1 FROM actor_grants WHERE actor_id = ? AND resource = ? AND action = ?");
+  const isCurrent = () => [findActor.get(actorId), findCredential.get(credentialId)];
+  await reportChecks(registered, "its SELECTs", {
+    isCurrent,
+    can: (resource) => [...isCurrent(), findGrant.get(actorId, resource, ACTION)],
+  });
 }
 
 for (const [grants, bots] of [
-  [90_000, 100],
-  [100, 45_000],
+  [1500, 100],
+  [100, 800],
 ] as const) {
   const { actors, rows } = registry(grants, bots);
   await reportComparedTimes(
@@ -63,6 +64,20 @@ for (const [grants, bots] of [
     "its SELECT and one digest",
     2.5,
   );
+}
+
+async function reportChecks(
+  { actors, context, resources }: ReturnType<typeof registry>,
+  plainly: string,
+  plain: { isCurrent(): unknown; can(resource: string): unknown },
+): Promise<void> {
+  const repeat = (check: (resource: string) => unknown) => () => {
+    for (let index = 0; index < CHECKS; index += 1) check(resources[(index * 7919) % resources.length]!);
+  };
+  const report = (what: string, ours: (resource: string) => unknown, theirs: (resource: string) => unknown) =>
+    reportComparedTimes(`${what}, ${resources.length} grants`, repeat(ours), repeat(theirs), plainly, 3);
+  await report("can", (resource) => actors.can(context, resource, ACTION), plain.can);
+  await report("isCurrent", () => actors.isCurrent(context), plain.isCurrent);
 }
 
 /** A registry in which one bot may write to many others, and its rows as plain statements read them. */

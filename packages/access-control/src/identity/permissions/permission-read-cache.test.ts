@@ -105,6 +105,12 @@ test("a projection that may be switched off at its budget reads the database fro
   assert.equal(project({ ...rows, c: 1 }, options).get("a", direct), direct());
 });
 
+test("rows that would take long to read anew at every write are read one by one, where that is allowed", () => {
+  const rows = Object.fromEntries(Array.from({ length: 10_000 }, (_, index) => [`row ${index}`, 1]));
+  assert.equal(project(rows).get("row 1", direct), 1);
+  assert.equal(project(rows, { dispensable: true }).get("row 1", direct), direct());
+});
+
 test("a reload that fails switches off what may be switched off, and leaves the others alone", () => {
   const owner = newOwner();
   let fails = false;

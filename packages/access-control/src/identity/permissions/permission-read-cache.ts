@@ -25,6 +25,8 @@ interface StagedRows {
 }
 
 const MAX_ENTRIES = 100_000;
+/** Each write reads them all anew while everybody waits. Beyond some milliseconds, reading row by row is better. */
+const MAX_DISPENSABLE_ENTRIES = 2000;
 const MAX_BYTES = 32 * 1024 * 1024;
 
 // The state of this thread. Other threads have their own and learn of a commit from their stores' `ownerCommitted`.
@@ -89,9 +91,9 @@ export class PermissionReadCache {
     if (openWrites > 0) throw new Error("Cannot initialize a permission projection inside a mutation");
     this.#load = load;
     this.#enabled = options.enabled ?? true;
-    this.#maxEntries = options.entries ?? MAX_ENTRIES;
-    this.#maxBytes = options.bytes ?? MAX_BYTES;
     this.#dispensable = options.dispensable ?? false;
+    this.#maxEntries = options.entries ?? (this.#dispensable ? MAX_DISPENSABLE_ENTRIES : MAX_ENTRIES);
+    this.#maxBytes = options.bytes ?? MAX_BYTES;
     if (this.#enabled) this.publish(this.#readRows());
     this.#group = (options.owner && groups.get(options.owner)) ?? new Set();
     if (!this.#enabled) return;

@@ -7,6 +7,7 @@ import { EnginePage, type PageParts } from "../page/page.ts";
 import type { Menu } from "../page-world/dialogs.ts";
 import type { Look } from "../page-world/page-world.page.ts";
 import { type Bounds, readBounds, setBounds } from "./window-bounds.ts";
+import { placeBelowTitleBar } from "./window-place.ts";
 
 export interface WindowParts extends Omit<PageParts, "window" | "ask"> {
   /** The window has lost the focus. */
@@ -169,18 +170,11 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
   }
 
   async #place(session: Session): Promise<Bounds> {
-    const { x, y, width, height } = this.#normal;
-    if (this.#options.bounds.x !== undefined && this.#options.bounds.y !== undefined) {
-      return { left: x, top: y, width, height };
-    }
     const { screenInfos } = await session.send("Emulation.getScreenInfos");
-    const screen = screenInfos.find(({ isPrimary }) => isPrimary) ?? screenInfos[0];
-    if (screen === undefined) return { width, height };
-    const left = screen.availLeft + Math.max(0, Math.round((screen.availWidth - width) / 2));
-    const top = screen.availTop + Math.max(0, Math.round((screen.availHeight - height) / 2));
     // A window that is maximised at once is never seen there, but returns to it.
-    this.#normal = { x: left, y: top, width, height };
-    return { left, top, width, height };
+    this.#normal = placeBelowTitleBar(this.#options.bounds, screenInfos);
+    const { x, y, width, height } = this.#normal;
+    return { left: x, top: y, width, height };
   }
 
   #look({ focused, visible, width, height }: Look): void {

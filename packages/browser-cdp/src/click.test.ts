@@ -145,6 +145,19 @@ describe("a click does what a person would mean by it, on the page and in a fram
       `<div ${tell("clicked")}><template shadowrootmode="open"><button style="pointer-events: none">target`,
     ],
     [
+      "on a box to tick that leaves the click to what draws it",
+      `<div ${tell("clicked")}><input type="checkbox" aria-label="target" style="pointer-events: none">`,
+    ],
+    [
+      "on a cell that is wider than its one button",
+      `<div role="gridcell" style="width: 200px"><button ${tell("clicked")}>target`,
+    ],
+    [
+      "on a card whose buttons leave only its edge free",
+      `<div role="group" aria-label="target" ${tell("clicked")} style="width: 200px; padding: 3px">
+        ${`<button ${tell("wrong")} style="width: 50%; height: 60px">Delete</button>`.repeat(2)}`,
+    ],
+    [
       "on what moves on when the pointer comes, and on again",
       `<style>button { position: absolute; left: 0; width: 60px }</style><button ${tell("wrong")}>next</button><button ${tell("clicked")}>target</button>
         <script>
@@ -182,6 +195,16 @@ describe("a click is refused, and touches nothing,", () => {
     [
       "when nobody sees the frame around its frame",
       frame("position: absolute; left: -1000px", frame("", TARGET, "b.localhost")),
+      "ELEMENT_OBSCURED",
+    ],
+    [
+      "when nothing of it is free but several buttons in it",
+      `<div role="toolbar" aria-label="target" style="display: flex">${`<button onclick="this.textContent = 'clicked'" style="flex: 1">Bold</button>`.repeat(2)}`,
+      "ELEMENT_OBSCURED",
+    ],
+    [
+      "when it was switched off on a card that takes clicks",
+      `<div onclick="this.textContent = 'clicked'"><a href="#x" style="pointer-events: none">target`,
       "ELEMENT_OBSCURED",
     ],
     [

@@ -110,7 +110,11 @@ async function renderBetween(call: OperationCall, { parentId }: AutomationFrame)
 /** The first point where a click presses the element. One that presses something else inside it is the last choice. */
 async function chooseTarget(call: OperationCall, world: AutomationWorld, objectId: string): Promise<Target | null> {
   let lastChoice: Target | null = null;
-  for await (const point of pointsOf(call, world, objectId)) {
+  const start = await startOfDocument(call, world.session);
+  // The engine can only be asked about whole pixels of a document. Beside what was tried, there may be something else.
+  const pixelAt = (place: number, start: number) => Math.round(place - start) + start;
+  for await (const { x, y } of pointsOf(call, world, objectId)) {
+    const point = { x: pixelAt(x, start.x), y: pixelAt(y, start.y) };
     const pressed = await pressedAt(call, world, objectId, point);
     if (pressed === "element") return { point, pressed };
     if (pressed === "inner") lastChoice ??= { point, pressed };
@@ -118,20 +122,19 @@ async function chooseTarget(call: OperationCall, world: AutomationWorld, objectI
   return lastChoice;
 }
 
-/**
- * Where a person would click an element, in this order: in the middle of what they see of it, of its label and of its first
- * words, and then halfway from there to the corners.
- */
+/** Where a person would click an element: in the middle of what they see of it, and else ever nearer to the corners. */
 async function* pointsOf(call: OperationCall, world: AutomationWorld, objectId: string): AsyncGenerator<Point> {
   const boxes: Corners[] = [];
-  let target: string | undefined = objectId;
-  for (let index = 0; target !== undefined; index++) {
-    const seen = await seenBoxes(call, world, target);
+  for (let index = 0; ; index++) {
+    const target = await call.run(world, "target", { objectId, arguments: [{ value: index }] });
+    if (target.objectId === undefined) break;
+    const seen = await seenBoxes(call, world, target.objectId);
     boxes.push(...seen);
     yield* seen.map(meanOf);
-    target = (await call.run(world, "otherTarget", { objectId, arguments: [{ value: index }] })).objectId;
   }
-  for (const box of boxes) yield* box.map((corner) => meanOf([corner, meanOf(box)]));
+  for (const share of [0.5, 0.9]) {
+    for (const box of boxes) yield* box.map((corner) => between(meanOf(box), corner, share));
+  }
 }
 
 /** What a click at this point of the session would press; null when it doesn't go to the element. */
@@ -215,16 +218,17 @@ function throughFrame(point: Point, viewport: { width: number; height: number },
 }
 
 async function nodeAt(call: OperationCall, session: string, { x, y }: Point) {
-  // The engine looks in the whole document, however far it is scrolled. Where that runs from right to left, only the visual
-  // viewport tells how far.
+  // The engine looks in the whole document, however far it is scrolled.
+  const start = await startOfDocument(call, session);
+  const place = { x: Math.round(x - start.x), y: Math.round(y - start.y), includeUserAgentShadowDOM: false };
+  return call.send("DOM.getNodeForLocation", place, session);
+}
+
+/** Where a session's document begins. If that runs from right to left, only the visual viewport tells. */
+async function startOfDocument(call: OperationCall, session: string): Promise<Point> {
   const { cssVisualViewport } = await call.send("Page.getLayoutMetrics", undefined, session);
   const { pageX, pageY, offsetX, offsetY } = cssVisualViewport;
-  const place = {
-    x: Math.round(x + pageX - offsetX),
-    y: Math.round(y + pageY - offsetY),
-    includeUserAgentShadowDOM: false,
-  };
-  return call.send("DOM.getNodeForLocation", place, session);
+  return { x: offsetX - pageX, y: offsetY - pageY };
 }
 
 function cornersOf(quad: Protocol.DOM.Quad): Corners {
@@ -235,6 +239,10 @@ function cornersOf(quad: Protocol.DOM.Quad): Corners {
     { x: x3, y: y3 },
     { x: x4, y: y4 },
   ];
+}
+
+function between(from: Point, to: Point, share: number): Point {
+  return { x: from.x + share * (to.x - from.x), y: from.y + share * (to.y - from.y) };
 }
 
 function meanOf(corners: readonly Point[]): Point {

@@ -123,8 +123,14 @@ export function isActionable(element: Element): boolean {
   return matches(element, "a[href],button,input,textarea,select,[role],[contenteditable],[tabindex]");
 }
 
-const PRESSABLE_ROLES = ["button", "link", "checkbox", "radio", "switch", "tab", "treeitem"];
-const PRESSABLE = `a[href],button,input,textarea,select,[contenteditable],[tabindex],${PRESSABLE_ROLES.map((role) => `[role=${role}]`)}`;
+const PRESSABLE_ROLES =
+  "button,link,checkbox,radio,switch,tab,option,menuitem,menuitemcheckbox,menuitemradio,treeitem,row,columnheader";
+const PRESSABLE = [
+  "a[href],button,input,textarea,select,summary,[contenteditable]",
+  // With a role of its own, it may be there for the arrow keys only, as the cells of a table.
+  "[tabindex]:not([role],[tabindex^='-'])",
+  ...PRESSABLE_ROLES.split(",").map((role) => `[role=${role}]`),
+].join();
 
 /** Whether a click on it does something of its own, as on a link, a button or a field. */
 export function isPressable(element: Element): boolean {

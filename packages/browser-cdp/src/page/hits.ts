@@ -1,24 +1,39 @@
 /// <reference lib="dom" />
-import { isField, isLink, isPressable, isUnread, labelsOf, nameOf, namingText, onOneLine, textOf } from "./elements.ts";
+import {
+  isControl,
+  isField,
+  isLink,
+  isPressable,
+  isUnread,
+  isVisible,
+  labelsOf,
+  nameOf,
+  namingText,
+  onOneLine,
+  textOf,
+} from "./elements.ts";
 import { getter, method, property } from "./members.ts";
-import { eachChild, eachInside, isElement, isTextNode, isWithin, isWithinSuch } from "./tree.ts";
+import { eachChild, eachInside, elementsAround, isElement, isTextNode, isWithin, isWithinSuch } from "./tree.ts";
 
 /** What the engine tells of a place: a node or, where a style sheet has drawn something as `::before`, a pseudo-element. */
 export type Hit = Node | { element: Element };
 
-/** What a click presses: the element that was meant, or something else inside it. */
+/** What a click presses: the element that was meant, or the only other thing to press inside it. */
 export type Pressed = "element" | "inner";
 
-const parentElement = getter(Node, "parentElement");
 const matches = method(Element, "matches");
+const parentElement = getter(Node, "parentElement");
 const rootOf = method(Node, "getRootNode");
 
-/** Null where a click doesn't go to the element at all. */
+/** What a click there presses, as far as somebody who asked for this element can have meant it. Null for all else. */
 export function pressedAt(element: Element, target: Hit): Pressed | null {
   const hit = nodeOf(target);
-  if (holds(element, hit)) return pressesAnother(element, hit) ? "inner" : "element";
-  const passesOn = (around: Element) => holds(around, hit) && !hitsInside(around, hit, isPressable);
-  return passingOn(element).some(passesOn) ? "element" : null;
+  if (!holds(element, hit)) {
+    const isPassedOn = (around: Element) => holds(around, hit) && !hitsInside(around, hit, isPressable);
+    return passingOn(element).some(isPassedOn) ? "element" : null;
+  }
+  if (!pressesAnother(element, hit)) return "element";
+  return holdsOne(element, isPressable) ? "inner" : null;
 }
 
 /** Whether the pointer is on the element, or on what passes clicks on to it. */
@@ -26,11 +41,13 @@ export function isHovered(element: Element): boolean {
   return [element, ...passingOn(element)].some((each) => matches(each, ":hover"));
 }
 
-/** What lies around an element and passes clicks on to it: its labels, and the component that a click is left to. */
+/** What passes clicks on to an element: its labels, and what it leaves its clicks to. */
 function passingOn(element: Element): Element[] {
-  const host = property(rootOf(element), "host") as Element | undefined;
-  const isLeftToHost = host !== undefined && getComputedStyle(element).pointerEvents === "none";
-  return isLeftToHost ? [...labelsOf(element), host] : labelsOf(element);
+  const takesClicks = (each: Element) => getComputedStyle(each).pointerEvents !== "none";
+  const isPart = property(rootOf(element), "host") !== undefined;
+  // A button or a link is switched off so, unless a component around it does the work.
+  if (takesClicks(element) || (isPressable(element) && !isControl(element) && !isPart)) return labelsOf(element);
+  return [...labelsOf(element), ...elementsAround(element).filter(takesClicks).slice(0, 1)];
 }
 
 /**
@@ -38,23 +55,48 @@ function passingOn(element: Element): Element[] {
  * of a page, or a file in an open folder.
  */
 function pressesAnother(element: Element, hit: Node): boolean {
-  return hitsInside(element, hit, (inner) => isPressable(inner) && !isPartOf(inner, element));
+  return hitsInside(element, hit, (inner) => {
+    const thing = isPressable(inner) ? inner : (property(inner, "control") as Element | null | undefined);
+    return thing != null && !isPartOf(thing, element);
+  });
 }
 
 /** Whether something to press is there for the element around it, so that a click on that may press it. */
-function isPartOf(inner: Element, element: Element): boolean {
+function isPartOf(thing: Element, element: Element): boolean {
   const name = nameOf(element, true);
-  const text = onOneLine(namingText(inner));
+  const text = onOneLine(namingText(thing));
   // The link in an item of a menu is called like it. The button in a day of a calendar says "5" like it.
-  if (name !== "" && (nameOf(inner, true) === name || text === name)) return true;
+  if (name !== "" && (nameOf(thing, true) === name || text === name)) return true;
   // A folder with files in it does nothing but by the link that it begins with.
-  if (isLink(inner) && text !== "" && onOneLine(namingText(element)).startsWith(text)) return true;
+  if (isLink(thing) && text !== "" && onOneLine(namingText(element)).startsWith(text)) return true;
   // What holds a field is there for that, and not for the button beside it.
-  return isField(inner);
+  return isField(thing) && holdsOne(element, isField);
 }
 
-/** What else a person may click for the element: its labels, and the first words in it that aren't those of something else. */
-export function otherTargets(element: Element): (Element | Text)[] {
+/** Whether people see one such thing in it, and no more. */
+function holdsOne(element: Element, isSuch: (inner: Element) => boolean): boolean {
+  let count = 0;
+  const look = (around: Element): void =>
+    eachInside(around, (node) => {
+      if (count > 1 || !isElement(node)) return;
+      if (!isSuch(node)) look(node);
+      else if (isVisible(node)) count++;
+    });
+  look(element);
+  return count === 1;
+}
+
+/** What a person may click for the element, in this order: itself, its labels, and the first words in it that are its own. */
+export function targetsOf(element: Element): (Element | Text)[] {
+  const targets = [element, ...labelsOf(element)];
+  const words = firstWords(element);
+  if (words === null) return targets;
+  // A cell is often larger than its one button, and does nothing beside that.
+  const saysAll = (inner: Element) => isPressable(inner) && namingText(inner) === namingText(element);
+  return hitsInside(element, words, saysAll) ? [words, ...targets] : [...targets, words];
+}
+
+function firstWords(element: Element): Text | null {
   let words: Text | null = null;
   const look = (around: Element): void =>
     eachInside(around, (node) => {
@@ -63,7 +105,7 @@ export function otherTargets(element: Element): (Element | Text)[] {
       else if (isElement(node) && !isUnread(node) && !pressesAnother(element, node)) look(node);
     });
   look(element);
-  return words === null ? labelsOf(element) : [...labelsOf(element), words];
+  return words;
 }
 
 /** A part of an element's box, from 0 at its left and top to 1 at its right and bottom. */

@@ -11,7 +11,7 @@ import {
   isSensitive,
   isVisible,
 } from "./elements.ts";
-import { type Hit, isHovered, otherTargets, type Part, type Pressed, pressedAt, seenPart } from "./hits.ts";
+import { type Hit, isHovered, type Part, type Pressed, pressedAt, seenPart, targetsOf } from "./hits.ts";
 import { method, property } from "./members.ts";
 import { isInAnotherRow, type SeenElement, see } from "./rows.ts";
 import { focusedElement, isWithin, walk } from "./tree.ts";
@@ -62,9 +62,9 @@ const functions = {
     return null;
   },
 
-  /** What else a person may click for the element, one by one. */
-  otherTarget(this: Element, index: number): Element | Text | null {
-    return otherTargets(this)[index] ?? null;
+  /** What a person may click for the element, one by one. */
+  target(this: Element, index: number): Element | Text | null {
+    return targetsOf(this)[index] ?? null;
   },
 
   seenPart(this: Element | Text): Promise<Part | null> {

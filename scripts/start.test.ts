@@ -72,6 +72,26 @@ test("a turn that a power cut has cut off is told of at every later start", asyn
   }
 });
 
+test("a turn that was cut off before the server heard of it keeps nobody waiting", async (t) => {
+  const directory = createDirectory(t);
+  const end = `import fs from "node:fs";
+    import { syncBuiltinESMExports } from "node:module";
+    const { appendFileSync } = fs;
+    fs.appendFileSync = (path, event) => {
+      appendFileSync(path, event);
+      if (event.startsWith('{"kind":"started"')) process.kill(process.pid, "SIGKILL");
+    };
+    syncBuiltinESMExports();`;
+  const hook = `data:text/javascript,${encodeURIComponent(end)}`;
+  const program = spawn(process.execPath, ["--import", hook, PROGRAM, "--directory", directory]);
+  program.stdin.end("Good morning");
+  program.stdout.resume();
+  await once(program, "exit");
+  const { output, code } = await run(["--directory", directory], "Are you there?");
+  assert.match(output, /You: Good morning\n {2}#1 cut off: .*"Are you there\?"/s);
+  assert.equal(code, 0);
+});
+
 test("a program that loses its server says so in one line", async (t) => {
   const lose = `process.on("worker", (server) => {
     const { log } = console;

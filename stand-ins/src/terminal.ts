@@ -64,6 +64,8 @@ async function run(profile: string): Promise<void> {
 async function converse(network: NetworkSide, agent: StandInAgent, stop: AbortController): Promise<void> {
   const conversation = await Conversation.open(network);
   if (process.stdin.isTTY) console.log(`${INSTRUCTIONS}\n`);
+  // The engine host may have begun a turn right before an earlier start ended, and the server not have heard of it.
+  await network.collaboration.pump();
   // While the bot isn't at work yet: a turn that has begun is one of an earlier start.
   const waiting = await showLatest(conversation);
   const working = agent.work(network.collaboration, () => conversation.signedInBot(), stop.signal);

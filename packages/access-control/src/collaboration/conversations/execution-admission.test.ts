@@ -64,3 +64,16 @@ test("an execution is admitted by what the storage knows of its authority", asyn
   fixture.revoke(helper, encodeConversationRef(ref), "execution.delegate");
   await assert.rejects(service.admittedExecution("thread", "by-bot"), denied);
 });
+
+test("however many bots work at once, each is admitted", async (t) => {
+  const fixture = openTwoSides(t);
+  const { service } = fixture;
+  const ann = fixture.human("Ann");
+  const threads = Array.from({ length: 200 }, (_, index) => `thread-${index}`);
+  for (const thread of threads) service.authorizeExecution(ann, thread, "input");
+  const admissions = threads.flatMap((thread) => [
+    service.admittedExecution(thread, "input"),
+    service.executionContext(thread, { inputId: "input" }),
+  ]);
+  await Promise.all(admissions);
+});

@@ -83,7 +83,7 @@ export async function admittedExecution(
 ): Promise<{ turnId: string | null }> {
   const storage = await runtimeStorage(core);
   if (!storage.admission) throw admissionUnavailable();
-  const row = await storage.admission(threadId, inputId);
+  const row = await core.storageQueue.run(threadId, () => storage.admission!(threadId, inputId));
   if (!row || !validDelegation(core, row)) throw delegationRevoked();
   const context = authorityContext(row);
   assertConversation(core, threadId, (ref) => conversationAllowed(core, context, ref, "execution.delegate"));
@@ -105,7 +105,7 @@ export async function executionContext(
 ): Promise<ExecutionContext> {
   const storage = await runtimeStorage(core);
   if (!storage.executionAuthority) throw admissionUnavailable();
-  const row = await storage.executionAuthority(threadId, execution);
+  const row = await core.storageQueue.run(threadId, () => storage.executionAuthority!(threadId, execution));
   const holds = row !== null && validDelegation(core, row) && core.actors.get(row.actor_id)?.kind === "human";
   if (!holds) throw delegationRevoked();
   const context = authorityContext(row);

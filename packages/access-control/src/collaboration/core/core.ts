@@ -63,9 +63,9 @@ interface AttachedParts {
 }
 
 /** The storage runs one after the other anyway, and these keep it busy. More would only make everybody else wait. */
-const COMMANDS_AT_ONCE = 4;
+const STORAGE_PLACES = 4;
 /** Of one actor: more could fill the memory. */
-const MAX_WAITING_COMMANDS = 256;
+const MAX_WAITING = 256;
 
 /**
  * What every room of the collaboration service stands on. Many instances live for one command only, so building one
@@ -97,8 +97,11 @@ export class CollaborationCore extends SqlAccess {
     execution?: ExecutionStorage | undefined;
     owned?: ExecutionStorage;
   };
-  /** Lets everybody's commands into the storage, and keeps places there for the service's own requests. */
-  readonly commands = new FairQueue(COMMANDS_AT_ONCE, MAX_WAITING_COMMANDS);
+  /**
+   * The way into the storage for whatever may come in numbers: the service's own writes always find a place there.
+   * Threads and the outside messaging connection take turns as actors do.
+   */
+  readonly storageQueue = new FairQueue(STORAGE_PLACES, MAX_WAITING);
   readonly delivery: DeliveryMemory;
   readonly startPass: () => void;
   readonly runCommand: (request: CommunicationRequest) => CommunicationPacket;

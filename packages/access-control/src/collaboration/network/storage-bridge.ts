@@ -57,7 +57,7 @@ async function execute(core: CollaborationCore, request: CommunicationRequest): 
   if (!storage) throw new CollaborationError(503, "communication_storage_unavailable");
   const { context } = request;
   try {
-    return await core.commands.run(context.actorId, () => {
+    return await core.storageQueue.run(context.actorId, () => {
       // It may have waited for long.
       assertCaller(core, context);
       return storage.communicate(request);
@@ -114,7 +114,7 @@ async function synchronize(core: CollaborationCore, request: ChannelSyncRequest)
   if (!core.managedStorage) return channelSyncCommand(core.service, core.database, request);
   const storage = communicationStorage(core);
   if (!storage) throw new Error("communication_storage_unavailable");
-  return storage.synchronizeChannels(request);
+  return core.storageQueue.run("outside connection", () => storage.synchronizeChannels(request));
 }
 
 export async function syncInbox(

@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { setImmediate } from "node:timers/promises";
 import { openDesktop } from "../testing/open-desktop.ts";
 import { writeMenuBarOnly } from "../tray/tray-settings.ts";
 import { handleQuitRequests } from "./create-lifecycle.ts";
@@ -10,11 +11,25 @@ test("the system's request to quit is questioned while a task runs, and an urgen
   startTurn("a");
   assert.equal(runtime.emit("quitRequest", false), true);
   (await runtime.questions.next()).press("Cancel");
-  await desktop.lifecycle.requestQuit("app");
+  await setImmediate();
   assert.deepEqual(exits, []);
   assert.equal(runtime.emit("quitRequest", true), true);
   await desktop.lifecycle.quit();
   assert.deepEqual([exits, runtime.questions.all.length], [[0], 1]);
+});
+
+test("who wants to quit once more gets the question anew, where it can be seen now", async (t) => {
+  const { desktop, runtime, exits, startTurn } = await openDesktop(t);
+  startTurn("a");
+  const first = desktop.lifecycle.requestQuit("tray");
+  const overlooked = await runtime.questions.next();
+  runtime.windows[0]?.close();
+  const second = desktop.lifecycle.requestQuit("tray");
+  const seen = await runtime.questions.next();
+  assert.deepEqual([overlooked.on, seen.on, exits], [desktop.mainWindow, null, []]);
+  seen.press("Quit Completely");
+  await Promise.all([first, second]);
+  assert.deepEqual(exits, [0]);
 });
 
 test("an installer that takes over isn't held up", async (t) => {

@@ -16,7 +16,7 @@ export function createDesktopLifecycle(
     showDock: async () => dock?.show(),
     hideDock: () => dock?.hide(),
     dockMode: () => (dock && readMenuBarOnly(desktop) ? "menu-bar-only" : "keep"),
-    confirmQuit: (source) => evaluateDesktopQuit(desktop, source),
+    confirmQuit: (source, withdrawn) => evaluateDesktopQuit(desktop, source, withdrawn),
     stopRuntime: () => stopRuntime(desktop),
     destroyTray() {
       desktop.tray?.destroy();

@@ -13,7 +13,8 @@ export interface DesktopLifecyclePorts {
   hideDock(): void;
   /** Whether the dock shows the application only while its window is there. */
   dockMode(): "keep" | "menu-bar-only";
-  confirmQuit(source: QuitSource): Promise<QuitDecision>;
+  /** May ask the person. Withdrawn, it is a "cancel". */
+  confirmQuit(source: QuitSource, withdrawn?: AbortSignal): Promise<QuitDecision>;
   stopRuntime(): Promise<void>;
   destroyTray(): void;
   reportError(error: unknown): void;
@@ -35,6 +36,8 @@ export class DesktopLifecycle {
   #opening: Promise<void> | undefined;
   #creating: Promise<void> | undefined;
   #confirming: Promise<void> | undefined;
+  /** Withdraws the open question. */
+  #question = new AbortController();
   #stopping: Promise<void> | undefined;
 
   constructor(ports: DesktopLifecyclePorts) {
@@ -93,6 +96,8 @@ export class DesktopLifecycle {
   /** Quits, hides or goes on, as the person decides. */
   requestQuit(source: QuitSource): Promise<void> {
     if (this.#stopping) return this.#stopping;
+    // Who wants to quit once more has lost sight of the question, and gets it anew.
+    this.#question.abort();
     this.#confirming ??= this.#confirm(source).finally(() => {
       this.#confirming = undefined;
     });
@@ -141,12 +146,21 @@ export class DesktopLifecycle {
 
   async #confirm(source: QuitSource): Promise<void> {
     try {
-      const decision = await this.#ports.confirmQuit(source);
+      const decision = await this.#ask(source);
       if (this.#stopping) return;
       if (decision === "quit") await this.quit();
       else if (decision === "hide") this.hide();
     } catch (error) {
       this.#ports.reportError(error);
+    }
+  }
+
+  async #ask(source: QuitSource): Promise<QuitDecision> {
+    for (;;) {
+      this.#question = new AbortController();
+      const { signal } = this.#question;
+      const decision = await this.#ports.confirmQuit(source, signal);
+      if (!signal.aborted || decision !== "cancel" || this.#quitting) return decision;
     }
   }
 

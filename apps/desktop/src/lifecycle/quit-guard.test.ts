@@ -37,10 +37,13 @@ for (const [source, running, message, button, decision] of [
 ] as const) {
   test(`a wish to quit from "${source}" is questioned: ${message}. ${button ?? "Escape"}: ${decision}`, async (t) => {
     const { desktop, runtime } = await openRunning(t, running);
+    // Another program has come to the front.
+    runtime.windows[0]?.blur();
     const decided = evaluateDesktopQuit(desktop, source);
     const asked = await runtime.questions.next();
     assert.equal(asked.question.message, message);
     assert.equal(asked.on, desktop.mainWindow);
+    assert.equal(asked.on?.focused, true);
     if (button) asked.press(button);
     else asked.dismiss();
     assert.equal(await decided, decision);

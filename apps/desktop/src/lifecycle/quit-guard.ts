@@ -8,19 +8,29 @@ import type { QuitDecision, QuitSource } from "./desktop-lifecycle.ts";
 const BEHAVIOR_KEY = "quit-protection-behavior";
 
 /** Decides whether the desktop may quit, and asks the person before that would end something that runs. */
-export async function evaluateDesktopQuit(desktop: DesktopState, source: QuitSource): Promise<QuitDecision> {
+export async function evaluateDesktopQuit(
+  desktop: DesktopState,
+  source: QuitSource,
+  withdrawn?: AbortSignal,
+): Promise<QuitDecision> {
   const tasks = desktop.powerSave.activeCount;
-  if (source !== "app") return tasks === 0 || (await warnOfTasks(desktop, source, tasks)) ? "quit" : "cancel";
+  if (source !== "app")
+    return tasks === 0 || (await warnOfTasks(desktop, source, tasks, withdrawn)) ? "quit" : "cancel";
   const relay = isRelayUplink(desktop);
   if (!relay && tasks === 0) return "quit";
   const behavior = readChoice(desktop.productStorage, BEHAVIOR_KEY, ["ask", "hide", "quit"]);
-  return behavior === "ask" ? askWhatToDo(desktop, relay, tasks) : behavior;
+  return behavior === "ask" ? askWhatToDo(desktop, relay, tasks, withdrawn) : behavior;
 }
 
 /** Answers whether the person quits anyway. */
-async function warnOfTasks(desktop: DesktopState, source: "tray" | "update", tasks: number): Promise<boolean> {
+async function warnOfTasks(
+  desktop: DesktopState,
+  source: "tray" | "update",
+  tasks: number,
+  withdrawn?: AbortSignal,
+): Promise<boolean> {
   const text = (id: DesktopTextId) => desktopText(desktop.locale, id, { count: tasks });
-  const { response } = await ask(desktop, {
+  const { response } = await ask(desktop, withdrawn, {
     kind: "warning",
     message: text("desktop.quitConfirm.tasks.title"),
     detail: text(source === "tray" ? "desktop.quitConfirm.trayTasks.detail" : "desktop.quitConfirm.updateTasks.detail"),
@@ -34,10 +44,15 @@ async function warnOfTasks(desktop: DesktopState, source: "tray" | "update", tas
   return response === 1;
 }
 
-async function askWhatToDo(desktop: DesktopState, relay: boolean, tasks: number): Promise<QuitDecision> {
+async function askWhatToDo(
+  desktop: DesktopState,
+  relay: boolean,
+  tasks: number,
+  withdrawn?: AbortSignal,
+): Promise<QuitDecision> {
   const text = (id: DesktopTextId) => desktopText(desktop.locale, id, { count: tasks });
   const running = relay ? (tasks > 0 ? "both" : "relay") : "tasks";
-  const { response, checkboxChecked } = await ask(desktop, {
+  const { response, checkboxChecked } = await ask(desktop, withdrawn, {
     kind: "question",
     message: text(`desktop.quitConfirm.${running}.title`),
     detail: text("desktop.quitConfirm.app.detail"),
@@ -65,8 +80,9 @@ function remember({ productStorage }: DesktopState, decision: QuitDecision): voi
   }
 }
 
-function ask({ runtime, mainWindow }: DesktopState, question: Question) {
-  return mainWindow && !mainWindow.destroyed && mainWindow.visible
-    ? runtime.ask(question, mainWindow)
-    : runtime.ask(question);
+function ask({ runtime, mainWindow }: DesktopState, withdrawn: AbortSignal | undefined, question: Question) {
+  if (!mainWindow || mainWindow.destroyed || !mainWindow.visible) return runtime.ask(question, undefined, withdrawn);
+  // It may lie behind another program's.
+  mainWindow.show();
+  return runtime.ask(question, mainWindow, withdrawn);
 }

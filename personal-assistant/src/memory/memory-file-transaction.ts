@@ -83,24 +83,6 @@ export class MemoryFileTransaction extends RootLock {
     this.#marks.fault?.("memory-files-before-sql-commit");
   }
 
-  /** Facts whose document was read in the middle of somebody's saving look deleted. */
-  #requireWholeScan(): void {
-    const { scanned } = this.#store;
-    for (const [path, text] of scanned) {
-      if (!this.#isStill(path, text) || (!text && this.#store.isBeingSaved(path))) throw changedMeanwhile();
-    }
-    // A scan looks for a profile in every shard, whether there is one or not.
-    for (const profile of scanned.keys()) if (profile.endsWith(PROFILE_DOCUMENT)) this.#requireSeen(dirname(profile));
-  }
-
-  /** A shard's documents were all there when it was scanned, but for those that this write makes. */
-  #requireSeen(shard: string): void {
-    for (const document of shardDocuments(this.#store, shard)) {
-      const path = `${shard}/${document.path}`;
-      if (!this.#store.scanned.has(path) && this.#store.stagedFrom(path) !== null) throw changedMeanwhile();
-    }
-  }
-
   committedCleanup(): void {
     this.#isCommitted = true;
     if (this.#journal === null) return;
@@ -167,6 +149,24 @@ export class MemoryFileTransaction extends RootLock {
     return this.#store.botLayout
       ? /^memory\/(profile\.md|log\/[^/]+\.md|\.dreaming\/.+)$/.test(path)
       : /^(agents|user-memory|projects)\//.test(path);
+  }
+
+  /** Facts whose document was read in the middle of somebody's saving look deleted. */
+  #requireWholeScan(): void {
+    const { scanned } = this.#store;
+    for (const [path, text] of scanned) {
+      if (!this.#isStill(path, text) || (!text && this.#store.isBeingSaved(path))) throw changedMeanwhile();
+    }
+    // A scan looks for a profile in every shard, whether there is one or not.
+    for (const profile of scanned.keys()) if (profile.endsWith(PROFILE_DOCUMENT)) this.#requireSeen(dirname(profile));
+  }
+
+  /** A shard's documents were all there when it was scanned, but for those that this write makes. */
+  #requireSeen(shard: string): void {
+    for (const document of shardDocuments(this.#store, shard)) {
+      const path = `${shard}/${document.path}`;
+      if (!this.#store.scanned.has(path) && this.#store.stagedFrom(path) !== null) throw changedMeanwhile();
+    }
   }
 
   #stagedChanges(): MemoryFileChange[] {

@@ -63,7 +63,7 @@ export async function showFailedStart(
 
 function reasonOf(error: unknown, profile: string): string {
   // On a full disk, what fails first says little about it, and the daemon's log stays empty.
-  const codes = [(error as NodeJS.ErrnoException).code, writingFailure(profile)];
+  const codes = [(error as NodeJS.ErrnoException | null)?.code, writingFailure(profile)];
   if (codes.includes("ENOSPC") || codes.includes("EDQUOT")) return `There is no space left on the disk of ${profile}.`;
   return error instanceof Error ? `${error.message}\n\n${error.stack ?? ""}` : String(error);
 }

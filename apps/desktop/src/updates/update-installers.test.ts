@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { execFileSync } from "node:child_process";
 import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
-import { readFile } from "node:fs/promises";
+import { readFile, writeFile } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import { type TestContext, test } from "node:test";
 import { setImmediate } from "node:timers/promises";
@@ -78,6 +78,7 @@ test("an AppImage is replaced, and the new one opens what the old one had open",
   assert.deepEqual((await launch).split("\n"), [
     `--user-data-dir=${resolve("my profile")}`,
     "--server-url=https://server.example",
+    `--replaces=${process.pid}`,
     resolve("my home"),
     ".",
     "",
@@ -148,16 +149,20 @@ test("a setup program that was changed at the last moment is not opened", async 
   assert.deepEqual([ended.at(-1), runtime.openedFiles], [1, []]);
 });
 
-test("an AppImage that doesn't start gives the old one its place back", async (t) => {
+test("an AppImage that doesn't start gives the old one its place back, whatever else is started meanwhile", async (t) => {
   t.mock.method(console, "error", () => {});
-  const { desktop, runtime, directory, staged, ended } = openDesktop(t, "linux");
+  const { desktop, runtime, directory, staged, started, ended } = openDesktop(t, "linux");
   const appImage = join(directory, "apps/Quillmoor.AppImage");
   mkdirSync(dirname(appImage));
   runFromAppImage(t, appImage);
-  const program = "#!/bin/sh\nexit 3\n";
+  const program = `#!/bin/sh\necho > '${started}'\nread -r _ < '${started}'\nexit 3\n`;
   writeFileSync(staged.filePath, program);
   const artifact = { ...staged.artifact, sha256: sha256Hex(program), size: program.length };
-  await applyStagedInstall(desktop, { ...staged, artifact });
+  const installed = applyStagedInstall(desktop, { ...staged, artifact });
+  await readFile(started);
+  runtime.emit("secondLaunch", []);
+  await writeFile(started, "\n");
+  await installed;
   assert.equal(runtime.errors[0]?.text, "The new version has ended with code 3");
   assert.deepEqual(ended, ["runtime", "tray", 1]);
   assert.equal(readFileSync(appImage, "utf8"), "Old program");

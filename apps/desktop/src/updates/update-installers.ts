@@ -107,14 +107,16 @@ async function endAfterFailure(desktop: DesktopState, error: Error): Promise<nev
 
 /** Done when the new program asks for our profile, which it gets at the end of this process. Fails when it can't run. */
 async function startNextVersion(desktop: DesktopState, appImage: string): Promise<void> {
-  const next = await spawnDetachedExecutable(desktop, appImage, profileSwitches(desktop));
+  const mark = `--replaces=${process.pid}`;
+  const next = await spawnDetachedExecutable(desktop, appImage, [...profileSwitches(desktop), mark]);
   const { promise, resolve, reject } = Promise.withResolvers<void>();
   next.once("exit", (code, signal) => {
     if (code === 0) resolve();
     else reject(new Error(`The new version has ended with ${signal ?? `code ${code}`}`));
   });
-  desktop.runtime.on("secondLaunch", () => {
-    resolve();
+  desktop.runtime.on("secondLaunch", (args) => {
+    // The person, whose window has gone, may have started the old program again.
+    if (args.includes(mark)) resolve();
     return false;
   });
   const patience = setTimeout(resolve, STARTING_MS);

@@ -168,6 +168,14 @@ test("a page that asks without end can be silenced, and asks again once the pers
   await becomes(page, "asked === 3");
 });
 
+test("of a title without end, the page around the guest gets the beginning", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/next"));
+  await run(guest, `document.title = "t".repeat(1e6); 0`);
+  await becomes(page, `document.querySelector("quillmoor-guest").getAttribute("guest-title").startsWith("tt")`);
+  assert.equal(await run(page, `document.querySelector("quillmoor-guest").getAttribute("guest-title").length`), 4096);
+});
+
 test("a page that hangs is left for another address, and by a reload", async (t) => {
   const page = await real.openPage(t, site.url("/"));
   const guest = await show(page, site.url("/red"));

@@ -9,6 +9,9 @@ export function serveAsGuest(): void {
   leaveFullScreenByEscape();
 }
 
+/** No person copies more, but a page may put any text in the place of what they copy. */
+const MAX_COPY_LENGTH = 50_000_000;
+
 /** What is copied goes to the desktop's clipboard: this engine may have one of its own. */
 function reportCopies(): void {
   for (const type of ["copy", "cut"] as const) {
@@ -19,7 +22,8 @@ function reportCopies(): void {
       const own = event.clipboardData;
       const text = event.defaultPrevented ? (own?.getData("text/plain") ?? "") : selectedText();
       const html = event.defaultPrevented ? (own?.getData("text/html") ?? "") : selectedHtml();
-      if (text === "" && html === "") return;
+      const { length } = text + html;
+      if (length === 0 || length > MAX_COPY_LENGTH) return;
       tellDesktop("copied", JSON.stringify(html === "" ? { text } : { text, html }));
     });
   }

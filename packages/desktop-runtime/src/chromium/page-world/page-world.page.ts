@@ -26,6 +26,13 @@ export interface Look {
   height: number;
 }
 
+// A page may make its texts of any length, and change them all the time.
+const MAX_TITLE_LENGTH = 4096;
+/** More than the page's side of this needs. */
+const MAX_PERMISSION_LENGTH = 1000;
+/** The engine itself goes to no longer address. */
+const MAX_ADDRESS_LENGTH = 2 * 1024 * 1024;
+
 declare const quillmoorPageWorld: PageWorldOptions;
 
 if (self === top) {
@@ -60,9 +67,10 @@ function reportLook(): void {
 function reportTitle(): void {
   let known: string | undefined;
   const report = () => {
-    const { title } = document;
     // An element of that name takes the title's place.
-    if (title === known || typeof title !== "string") return;
+    if (typeof document.title !== "string") return;
+    const title = document.title.slice(0, MAX_TITLE_LENGTH);
+    if (title === known) return;
     known = title;
     tellDesktop("title", JSON.stringify(title));
   };
@@ -83,7 +91,10 @@ function reportTitle(): void {
 }
 
 function carryPermissions(): void {
-  addEventListener(PERMISSION_EVENT, (event) => tellDesktop("permission", (event as MessageEvent<string>).data));
+  addEventListener(PERMISSION_EVENT, (event) => {
+    const { data } = event as MessageEvent<unknown>;
+    if (typeof data === "string" && data.length <= MAX_PERMISSION_LENGTH) tellDesktop("permission", data);
+  });
   onDesktop("permission", (data) => dispatchEvent(new MessageEvent(MAY_EVENT, { data: JSON.parse(data) })));
 }
 
@@ -93,6 +104,6 @@ function holdBackOtherAddresses(): void {
     const { url, sameDocument } = event.destination;
     if (sameDocument || /^https?:/.test(url) || !event.cancelable || event.navigationType === "traverse") return;
     event.preventDefault();
-    tellDesktop("leave", JSON.stringify(url));
+    if (url.length <= MAX_ADDRESS_LENGTH) tellDesktop("leave", JSON.stringify(url));
   });
 }

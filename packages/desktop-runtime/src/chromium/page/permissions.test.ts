@@ -3,6 +3,7 @@ import { after, before, test } from "node:test";
 import type { PermissionAsk } from "../../contract/partition.ts";
 import { type PageServer, servePages } from "../../testing/serve-pages.ts";
 import { realRuntime, run } from "../real-runtime.fixture.ts";
+import type { EnginePage } from "./page.ts";
 
 const real = realRuntime();
 let site: PageServer;
@@ -68,6 +69,40 @@ test("a wish for sound and picture names both, and a policy that fails refuses",
     [["media", ["audio", "video"]]],
   );
   assert.equal(asked[0]?.page, page);
+});
+
+test("a page that asks without end is heard a hundred times, and again after the answers", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  let open: (() => void)[] = [];
+  page.partition.setPermissions({
+    check: () => false,
+    request: () => new Promise((resolve) => open.push(() => resolve(false))),
+  });
+  const ask = "navigator.geolocation.getCurrentPosition(() => {}, () => {})";
+  for (const _ of ["first", "again"]) {
+    await run(page, `for (let n = 0; n < 150; n++) ${ask}; 0`);
+    // Answered after all that the page has said.
+    await (page as EnginePage).document!.condition();
+    assert.equal(open.length, 100);
+    for (const answer of open) answer();
+    open = [];
+    await new Promise(setImmediate);
+  }
+});
+
+test("a page can't make a request of any length itself", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const asked: string[] = [];
+  page.partition.setPermissions({ check: () => false, request: ({ permission }) => asked.push(permission) === 0 });
+  for (const [blanks, requests] of [
+    [10_000, 0],
+    [0, 1],
+  ]) {
+    const data = `id {"permission":"geolocation"}${" ".repeat(blanks!)}`;
+    await run(page, `dispatchEvent(new MessageEvent("quillmoor:permission", { data: ${JSON.stringify(data)} }))`);
+    await (page as EnginePage).document!.condition();
+    assert.equal(asked.length, requests);
+  }
 });
 
 test("a page copies if the desktop allows it", async (t) => {

@@ -41,14 +41,20 @@ export async function followPermissions(page: JudgedPage, session: Session): Pro
 
 let permissionScript: string | undefined;
 
+/** A page that asks again and again, while the person thinks, would else fill the memory. */
+const MAX_OPEN_REQUESTS = 100;
+
 /** Answers the script in the page, which waits with its real call. */
 export function answerPermissions(page: JudgedPage, document: PageDocument): void {
+  let open = 0;
   document.on("permission", async (rest) => {
     const [id, text] = firstWord(rest);
     const asked = parseAsked(text);
-    if (asked === null) return;
+    if (asked === null || open === MAX_OPEN_REQUESTS) return;
+    open++;
     const allowed = await decide(page.partition.permissions, { page, url: document.url, ...asked });
     if (allowed) await grant(await page.session, document.url, asked);
+    open--;
     document.say("permission", JSON.stringify(id));
   });
 }

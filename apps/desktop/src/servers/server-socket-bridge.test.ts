@@ -1,7 +1,11 @@
 import assert from "node:assert/strict";
+import { once } from "node:events";
+import type { AddressInfo } from "node:net";
 import { type TestContext, test } from "node:test";
-import type { PageMessagePort } from "@quillmoor/desktop-runtime/testing/fake-ports";
+import { FakePort, PageMessageChannel, type PageMessagePort } from "@quillmoor/desktop-runtime/testing/fake-ports";
+import { WebSocketServer } from "ws";
 import { openRemoteServer } from "../testing/open-remote-server.ts";
+import { ServerSocketBridge } from "./server-socket-bridge.ts";
 
 /** A page with a connection to a server that knows the person. */
 async function open(context: TestContext) {
@@ -66,3 +70,30 @@ test("a page that is loaded anew has no connection left", async (context) => {
   assert.deepEqual(await lastWords(connect()), [{ type: "error" }]);
   assert.equal(revoked.length, 1);
 });
+
+test("a server waits while its page is behind", async (context) => {
+  const server = new WebSocketServer({ host: "127.0.0.1", port: 0 });
+  context.after(() => server.close());
+  await once(server, "listening");
+  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const { port1: page, port2 } = new PageMessageChannel();
+  page.start();
+  const port = new FakePort(port2);
+  const bridge = new ServerSocketBridge(port, () => {});
+  context.after(() => bridge.close());
+  bridge.open({ origin, cookie: "", userAgent: "" }, () => {});
+  const [client] = await once(server, "connection");
+
+  port.isBehind = true;
+  client.send("first");
+  assert.deepEqual([await page.messages.next(), await page.messages.next()], [{ type: "open" }, message("first")]);
+  client.send("second");
+  // By now, it would be here.
+  await fetch(origin);
+  assert.equal(page.messages.all.length, 2);
+  port.isBehind = false;
+  port.emit("caughtUp");
+  assert.deepEqual(await page.messages.next(), message("second"));
+});
+
+const message = (data: string) => ({ type: "message", data });

@@ -26,6 +26,7 @@ export class ServerSocketBridge {
     this.#onClosed = onClosed;
     port.on("closed", () => this.close());
     port.on("message", (message) => this.#send(message));
+    port.on("caughtUp", () => this.#socket?.resume());
     port.start();
   }
 
@@ -41,6 +42,8 @@ export class ServerSocketBridge {
     socket.on("open", () => this.#tell({ type: "open" }));
     socket.on("message", (data, isBinary) => {
       if (!isBinary) this.#tell({ type: "message", data: String(data) });
+      // The server sends faster than the page reads.
+      if (this.#port.isBehind) socket.pause();
     });
     // Raised also by our own end of a socket that isn't open yet.
     socket.on("error", () => this.fail());

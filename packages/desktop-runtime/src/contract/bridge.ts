@@ -21,6 +21,8 @@ export interface PortEvents {
   message(value: unknown): void;
   /** By the page, or with it; also before `start`. */
   closed(): void;
+  /** The page is no longer behind. */
+  caughtUp(): void;
 }
 
 /** A port to the page. It carries what JSON can carry. */
@@ -28,6 +30,8 @@ export interface Port extends Emits<PortEvents> {
   /** Until then messages wait. */
   start(): void;
   post(value: unknown): void;
+  /** Whether megabytes are waiting for the page: whoever posts more of a long stream fills the memory. */
+  readonly isBehind: boolean;
   /** What was posted before still arrives. */
   close(): void;
 }

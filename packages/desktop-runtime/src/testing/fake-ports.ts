@@ -87,6 +87,7 @@ export class PageMessagePort extends EventTarget {
 
 /** The desktop's end of a port that a page has sent. */
 export class FakePort extends Emitter<PortEvents> implements Port {
+  isBehind = false;
   readonly #port: PageMessagePort;
   #closed = false;
 

@@ -2,8 +2,9 @@ import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
+import type { Port } from "../../contract/bridge.ts";
 import { type PageServer, servePages } from "../../testing/serve-pages.ts";
-import { realRuntime, run } from "../real-runtime.fixture.ts";
+import { becomes, realRuntime, run } from "../real-runtime.fixture.ts";
 
 const real = realRuntime();
 let site: PageServer;
@@ -72,4 +73,27 @@ test("a port that the desktop has closed is kept by nobody, however long its pag
   setFlagsFromString("--expose-gc");
   runInNewContext("gc")();
   assert.equal(closed.deref(), undefined);
+});
+
+test("a port knows whether its page is behind", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const handedOver = new Promise<Port>((resolve) => {
+    real.runtime.bridge.receive("stream", (_caller, _value, [port]) => resolve(port!));
+  });
+  await run(
+    page,
+    `{ const { port1, port2 } = new MessageChannel();
+       globalThis.length = 0;
+       port1.onmessage = ({ data }) => { length += data.length; };
+       desktop.post("stream", null, [port2]); } 0`,
+  );
+  const port = await handedOver;
+  for (const _ of ["first", "again"]) {
+    const caughtUp = new Promise<void>((resolve) => port.on("caughtUp", resolve));
+    for (let n = 0; n < 50; n++) port.post("\u{1f426}".repeat(50_000));
+    assert.equal(port.isBehind, true);
+    await caughtUp;
+    assert.equal(port.isBehind, false);
+  }
+  await becomes(page, "length === 10_000_000");
 });

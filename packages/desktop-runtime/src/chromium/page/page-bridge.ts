@@ -33,6 +33,9 @@ export function bridgeDocument(page: Page, document: PageDocument, channels: Bri
     ports.get(id)?.hear(text);
   });
   document.on("closed", (id) => ports.get(id)?.end());
+  document.on("caughtUp", () => {
+    for (const port of ports.values()) port.emit("caughtUp");
+  });
   document.on("left", () => {
     for (const port of ports.values()) port.end();
   });

@@ -15,6 +15,9 @@ const COMMAND_LENGTH = 50_000;
 /** So many commands may wait for the page. A long text that was cut at once would need its memory several times over. */
 const OPEN_COMMANDS = 16;
 
+/** With more than this on its way, the page is behind. */
+const AHEAD_LENGTH = 4_000_000;
+
 /** A page that gives no sign of life for so long hangs. */
 const PATIENCE_MS = 2000;
 
@@ -22,7 +25,10 @@ let lastRequest = 0;
 
 type Tiding = (rest: string) => void;
 
-/** What the page world tells the desktop, each by its first word. `left` comes from the engine: the document is gone. */
+/**
+ * What the page world tells the desktop, each by its first word. `left` comes from the engine: the document is gone.
+ * `caughtUp` follows from its answers.
+ */
 interface Tidings {
   look: Tiding;
   title: Tiding;
@@ -35,6 +41,7 @@ interface Tidings {
   copied: Tiding;
   guest: Tiding;
   left(): void;
+  caughtUp(): void;
 }
 
 /** A document of a page's main frame, as the page world in it tells of it. */
@@ -49,12 +56,18 @@ export class PageDocument extends Emitter<Tidings> {
   /** What was said, in the pieces that are yet to be sent. */
   readonly #texts: Iterator<string, void>[] = [];
   #openCommands = 0;
+  /** How much of what was said the page hasn't heard yet. */
+  #unheardLength = 0;
 
   constructor(session: Session, context: number, url: string) {
     super();
     this.#session = session;
     this.context = context;
     this.url = url;
+  }
+
+  get isBehind(): boolean {
+    return this.#unheardLength > AHEAD_LENGTH;
   }
 
   /** What is said in one turn goes in few commands. */
@@ -121,7 +134,9 @@ export class PageDocument extends Emitter<Tidings> {
 
   #flush(): void {
     if (this.#unsaid.length === 0) return;
-    this.#texts.push(cut(this.#unsaid.join("\n")));
+    const text = this.#unsaid.join("\n");
+    this.#texts.push(cut(text));
+    this.#unheardLength += text.length;
     this.#unsaid = [];
     this.#unsaidLength = 0;
     this.#send();
@@ -143,6 +158,10 @@ export class PageDocument extends Emitter<Tidings> {
       // Without an answer, there is nobody any more who would listen.
       if (error !== null) return;
       this.#openCommands--;
+      const wasBehind = this.isBehind;
+      // All but the mark with which each piece begins.
+      this.#unheardLength -= piece.length - 1;
+      if (wasBehind && !this.isBehind) this.emit("caughtUp");
       this.#send();
     });
   }

@@ -19,6 +19,10 @@ export class PagePort extends Emitter<PortEvents> implements Port {
     this.#ended = ended;
   }
 
+  get isBehind(): boolean {
+    return this.#document.isBehind;
+  }
+
   start(): void {
     const waiting = this.#waiting ?? [];
     this.#waiting = null;

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
 import { type PageServer, servePages } from "../../testing/serve-pages.ts";
-import { realRuntime, run } from "../real-runtime.fixture.ts";
+import { enginesIn, realRuntime, run } from "../real-runtime.fixture.ts";
 import type { EnginePartition } from "./partition.ts";
 
 const real = realRuntime();
@@ -57,6 +57,18 @@ test("a server signs out by a cookie that has expired, and sets none that a page
   assert.deepEqual(await get("/sign-out"), []);
   assert.deepEqual(await get("/odd"), [{ name: "d", value: "1" }]);
   assert.deepEqual(await partition.cookies("http://other.example/"), []);
+});
+
+test("a cookie starts no engine, and the next one has it", async () => {
+  const partition = real.runtime.partition(nameOf("e")) as EnginePartition;
+  const cookie = { url: site.url("/"), name: "owner", value: "proof", httpOnly: true, sameSite: "strict" } as const;
+  await partition.setCookie(cookie);
+  assert.deepEqual(enginesIn(partition.storagePath), []);
+  assert.deepEqual(await partition.cookies(site.url("/")), [{ name: "owner", value: "proof" }]);
+  const ended = partition.end();
+  await partition.setCookie({ ...cookie, value: "new proof" });
+  await ended;
+  assert.deepEqual(await partition.cookies(site.url("/")), [{ name: "owner", value: "new proof" }]);
 });
 
 test("clearing twice at once clears once, and each page has one engine's page", async (t) => {

@@ -88,8 +88,11 @@ export class EnginePartition implements Partition {
 
   async setCookie(cookie: Parameters<Partition["setCookie"]>[0]): Promise<void> {
     const made = sessionCookie(cookie);
-    await this.#setCookies([made]);
-    // Also for the engine that comes after one that has crashed.
+    // One that is ending tells the cookies for the next.
+    await this.#ended;
+    // None is started for it: where the screen is gone, each one fails.
+    if (this.#engine !== null) await this.#setCookies([made]);
+    // For the next engine, also when this one crashes.
     const others = this.#sessionCookies.filter(({ name, url }) => name !== made.name || url !== made.url);
     this.#sessionCookies = [...others, made];
   }

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { mkdirSync, writeFileSync } from "node:fs";
+import { chmodSync, mkdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { after, test } from "node:test";
 import { parseReleaseChannelDocument } from "@quillmoor/app-host-protocol/release-channel";
@@ -67,6 +67,15 @@ for (const [why, input, mode, disabledReason] of [
     assert.deepEqual(await detectDesktopUpdateMode({ ...packaged, ...input }), { mode, disabledReason });
   });
 }
+
+test("another person's AppImage in a folder like /tmp can't be replaced", async (t) => {
+  const appImagePath = file("shared/Quillmoor.AppImage");
+  chmodSync(dirname(appImagePath), 0o1777);
+  const detect = async () => (await detectDesktopUpdateMode({ ...packaged, platform: "linux", appImagePath })).mode;
+  assert.equal(await detect(), "in-place");
+  t.mock.property(process, "getuid", () => 12_345);
+  assert.equal(await detect(), "manual-download");
+});
 
 for (const [signature, mode] of [
   ["echo Identifier=a; echo TeamIdentifier=ABCDE12345 >&2", "in-place"],

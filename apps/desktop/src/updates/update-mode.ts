@@ -1,5 +1,5 @@
 import { execFile } from "node:child_process";
-import { access, constants } from "node:fs/promises";
+import { access, constants, lstat, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { promisify } from "node:util";
 
@@ -23,6 +23,7 @@ export interface DesktopUpdateModeInput {
 
 const IN_PLACE: DesktopUpdateMode = { mode: "in-place", disabledReason: null };
 const CODESIGN_MS = 8000;
+const STICKY = 0o1000;
 
 export async function detectDesktopUpdateMode(input: DesktopUpdateModeInput): Promise<DesktopUpdateMode> {
   const { platform, isPackaged, execPath, appImagePath } = input;
@@ -80,7 +81,19 @@ async function hasDeveloperSignature(bundle: string): Promise<boolean> {
 }
 
 async function isReplaceable(path: string): Promise<boolean> {
-  return (await permits(dirname(path), constants.W_OK)) && (await permits(path, constants.W_OK));
+  const folder = dirname(path);
+  const isWritable = (await permits(folder, constants.W_OK)) && (await permits(path, constants.W_OK));
+  return isWritable && mayRename(path, folder);
+}
+
+/** In a folder like /tmp, only who owns a file may put another one in its place, and who owns the folder. */
+async function mayRename(path: string, folder: string): Promise<boolean> {
+  try {
+    const [{ mode, uid }, program] = await Promise.all([stat(folder), lstat(path)]);
+    return (mode & STICKY) === 0 || [0, uid, program.uid].includes(process.getuid!());
+  } catch {
+    return false; // It has gone meanwhile.
+  }
 }
 
 async function permits(path: string, mode: number): Promise<boolean> {

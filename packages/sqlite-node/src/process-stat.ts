@@ -10,6 +10,11 @@ export interface ProcessStat {
   readonly start: string;
 }
 
+/** False for a process that has ended as well, of which its parent hasn't heard yet. */
+export function isRunning(stat: ProcessStat | null): stat is ProcessStat {
+  return stat !== null && stat.state !== "Z" && stat.state !== "X";
+}
+
 /** What Linux tells of a process; null when there is none with this id, and on every other system. */
 export function processStat(pid: number): ProcessStat | null {
   let line: string;

@@ -11,7 +11,7 @@ import {
   replacePrivateFile,
 } from "@quillmoor/private-files/private-files";
 import { FileLocked, removeExpiredLease, takeExclusiveFile } from "./exclusive-file.ts";
-import { processStat } from "./process-stat.ts";
+import { isRunning, processStat } from "./process-stat.ts";
 
 /** Names the process that holds a writer lock, in "<lock>.owner.json" beside it. */
 export interface WriterOwnerRecord {
@@ -164,6 +164,6 @@ function processIdentity(pid: number): ProcessIdentity | null {
 
 function linuxIdentity(pid: number): ProcessIdentity | null {
   const stat = processStat(pid);
-  if (stat === null || stat.state === "Z" || stat.state === "X") return null;
+  if (!isRunning(stat)) return null;
   return { boot: readFileSync("/proc/sys/kernel/random/boot_id", "utf8").trim(), start: stat.start };
 }

@@ -1,12 +1,15 @@
 import assert from "node:assert/strict";
-import { spawnSync } from "node:child_process";
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdirSync, readdirSync, readFileSync, rmdirSync, writeFileSync } from "node:fs";
 import files from "node:fs/promises";
 import { syncBuiltinESMExports } from "node:module";
 import { dirname, join } from "node:path";
 import { type TestContext, test } from "node:test";
+import { setImmediate } from "node:timers/promises";
 import { sha256Hex } from "@quillmoor/encoding/digests";
 import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
+import { isRunning, processStat } from "@quillmoor/sqlite-node/process-stat";
 import { AppImageReplacement, removeAbandonedCopies } from "./app-image-replacement.ts";
 
 /** An AppImage in a folder of its own, and a staged one that is to take its place. */
@@ -73,12 +76,19 @@ test("a disk that is almost full gets no copy", async (t) => {
 
 test("copies that killed updates have left are removed, but none of a desktop that runs", async (t) => {
   const { appImage, found } = openFolder(t);
-  const killed = spawnSync("true").pid;
+  // The shell becomes "sleep", which never hears of the end of its child.
+  const parent = spawn("sh", ["-c", "true & echo $!; exec sleep 60"], { stdio: ["ignore", "pipe", "ignore"] });
+  t.after(() => parent.kill("SIGKILL"));
+  const killed = Number((await once(parent.stdout, "data"))[0]);
+  while (isRunning(processStat(killed))) await setImmediate();
   const running = process.ppid;
+  const folder = `${appImage}.quillmoor-`;
+  mkdirSync(folder);
   for (const copy of [`update-${killed}`, `previous-${killed}`, `update-${process.pid}`, `update-${running}`]) {
     writeFileSync(`${appImage}.quillmoor-${copy}`, "Part");
   }
   await removeAbandonedCopies(appImage);
+  rmdirSync(folder);
   assert.deepEqual(found(), {
     "Quillmoor.AppImage": "Old program",
     [`Quillmoor.AppImage.quillmoor-update-${running}`]: "Part",

@@ -2,7 +2,7 @@ import { constants, rmSync } from "node:fs";
 import { copyFile, link, open, readdir, rename, rm, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { isFileError, syncDirectory } from "@quillmoor/private-files/private-files";
-import { processStat } from "@quillmoor/sqlite-node/process-stat";
+import { isRunning, processStat } from "@quillmoor/sqlite-node/process-stat";
 import type { StagedDesktopUpdate } from "./desktop-update-state.ts";
 import { requireSpace, verifyStagedFile } from "./release-file.ts";
 
@@ -85,8 +85,9 @@ export async function removeAbandonedCopies(appImage: string): Promise<void> {
       if (!name.startsWith(basename(appImage) + COPY)) continue;
       const maker = Number(name.slice(name.lastIndexOf("-") + 1));
       // The desktop of another profile may be replacing the same program.
-      const isInUse = maker !== process.pid && processStat(maker) !== null;
-      if (!isInUse) await rm(join(directory, name), { force: true });
+      const isInUse = maker !== process.pid && isRunning(processStat(maker));
+      // What isn't a file, or somebody else's, stays.
+      if (!isInUse) await rm(join(directory, name), { force: true }).catch(() => {});
     }
   } catch {
     // They are in nobody's way.

@@ -1,6 +1,6 @@
 import { readdirSync } from "node:fs";
 import { isFileError } from "@quillmoor/private-files/private-files";
-import { type ProcessStat, processStat } from "@quillmoor/sqlite-node/process-stat";
+import { isRunning, type ProcessStat, processStat } from "@quillmoor/sqlite-node/process-stat";
 
 /** What a terminal's program may leave behind when it ends: the other processes of its session. */
 interface TerminalProcessSession {
@@ -69,7 +69,7 @@ function isReused({ id, born }: TerminalProcessSession, system: NativeSystem): b
 
 function isLeft(pid: number, leaders: ReadonlyMap<number, DrainEntry>, system: NativeSystem): boolean {
   const stat = system.stat(pid);
-  if (stat === null || stat.state === "Z" || stat.state === "X") return false;
+  if (!isRunning(stat)) return false;
   const entry = leaders.get(stat.session);
   if (entry === undefined) return false;
   const { born, asked } = entry.session;

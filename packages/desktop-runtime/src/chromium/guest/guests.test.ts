@@ -401,6 +401,28 @@ test("guests are drawn side by side, and one that nobody sees draws nothing unti
   assert.equal(await drawn, false);
 });
 
+test("a guest that is hidden and shown again while its page is busy is still drawn", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/red"));
+  for (const [name, colour] of Object.entries({ blue: BLUE, "#ff0000": RED, "#0000ff": BLUE, red: RED })) {
+    await run(
+      page,
+      `new Promise((resolve) => {
+         const looks = ["", "none", "", "none"];
+         const change = () => {
+           document.querySelector("quillmoor-guest").style.display = looks.pop();
+           for (const end = performance.now() + 20; performance.now() < end; );
+           if (looks.length > 0) requestAnimationFrame(change);
+           else resolve();
+         };
+         change();
+       })`,
+    );
+    await run(guest, `document.body.style.background = "${name}"`);
+    while (!isDeepStrictEqual(await colourAt(page, 150, 200), colour));
+  }
+});
+
 test("a page fills its element again after each change of its size, and is never distorted meanwhile", async (t) => {
   const page = await real.openPage(t, site.url("/"));
   await show(page, site.url("/square"));

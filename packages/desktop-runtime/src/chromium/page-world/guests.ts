@@ -152,8 +152,9 @@ class GuestView {
     sizes.observe(this.#element);
     // On a screen of another scale, only the number of its pixels changes.
     sizes.observe(this.#surface, { box: "device-pixel-content-box" });
-    const views = new IntersectionObserver(([entry]) => {
-      visible = entry?.isIntersecting ?? false;
+    const views = new IntersectionObserver((entries) => {
+      // A busy page hears of several changes at once.
+      visible = entries.at(-1)?.isIntersecting ?? false;
       report();
     });
     views.observe(this.#element);

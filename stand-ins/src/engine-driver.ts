@@ -1,4 +1,4 @@
-import { accessSync, constants, mkdirSync, writeFileSync } from "node:fs";
+import { mkdirSync, writeFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { testEngine } from "@quillmoor/desktop-runtime/testing/test-engine";
@@ -27,11 +27,6 @@ export async function drivenPath(directory: string, installed?: string): Promise
     writeFileSync(join(directory, name), `#!/bin/sh\n${line}\n`, { mode: 0o755 });
   script("chromium", `exec "${engine}" --remote-debugging-port=0 "$@"`);
   for (const name of STUBS) script(name, `echo "$@" >> "${join(directory, name)}.log"`);
-  try {
-    accessSync(join(directory, "chromium"), constants.X_OK);
-  } catch (cause) {
-    throw new Error(`No program may run from ${directory}: name another place in TMPDIR`, { cause });
-  }
   return [directory, process.env.PATH].join(delimiter);
 }
 

@@ -3,10 +3,20 @@ import type { DesktopBridge } from "./desktop-bridge.ts";
 
 const { tabs: TABS, storage: STORAGE, retiredStorage: RETIRED } = browserMetadataKeys;
 
+// The desktop keeps 64 KiB for all tabs, and some pages have a whole drawing in their address.
+const MAX_ADDRESS_LENGTH = 4000;
+const MAX_TITLE_LENGTH = 200;
+
+interface StoredTab {
+  readonly id: string;
+  readonly url: string;
+  readonly title: string;
+}
+
 interface StoredTabs {
   readonly isOpen: boolean;
   readonly selected: string | null;
-  readonly tabs: readonly { readonly id: string; readonly url: string; readonly title: string }[];
+  readonly tabs: readonly StoredTab[];
 }
 
 /** Where a tab keeps its cookies and the like. */
@@ -59,10 +69,16 @@ export class TabStore {
     for (const [key, value] of [
       [RETIRED, [...new Set(retired)]],
       [STORAGE, open],
-      [TABS, stored],
+      [TABS, { ...stored, tabs: stored.tabs.map(shortened) }],
     ] as const) {
       const text = JSON.stringify(value);
       if (known[key] !== text) await this.#state.write(key, text);
     }
   }
+}
+
+/** With too long an address, the tab comes back at the first page of its site. */
+function shortened({ id, url, title }: StoredTab): StoredTab {
+  const address = url.length > MAX_ADDRESS_LENGTH ? new URL(url).origin : url;
+  return { id, url: address, title: title.slice(0, MAX_TITLE_LENGTH) };
 }

@@ -26,7 +26,10 @@ interface OpenCommand {
   answer(error: Error | null, result?: object): void;
 }
 
-/** A longer message to the engine closes its pipe, while it lives on. One from the engine, which any page can cause, is dropped. */
+/**
+ * A longer message to the engine closes its pipe, while the engine lives on. A longer one from it is dropped: any page can
+ * cause one that is too long for Node.js.
+ */
 const MAX_MESSAGE_LENGTH = 100_000_000;
 /** What is kept of a message that is dropped. An answer begins with the number of its command. */
 const BEGINNING_LENGTH = 100;

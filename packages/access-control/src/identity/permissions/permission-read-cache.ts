@@ -25,7 +25,7 @@ interface StagedRows {
 }
 
 const MAX_ENTRIES = 100_000;
-/** Each write reads them all anew while everybody waits. Beyond some milliseconds, reading row by row is better. */
+/** Each write reads all of them anew while everybody waits: some 5 ms. For more, reading one by one costs less. */
 const MAX_DISPENSABLE_ENTRIES = 2000;
 const MAX_BYTES = 32 * 1024 * 1024;
 

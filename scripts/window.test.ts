@@ -43,7 +43,7 @@ test("a person writes in the window, closes it, finds it again, and goes on at t
 
   first.press("\x03");
   await first.ended;
-  assert.match(first.said, /profile is in +\S+profile\r\n.*log is +\S+\.log\r\n.*page is at +http:/s);
+  assert.match(first.said, /profile is in +[^\r]+profile\r\n.*log is +[^\r]+\.log\r\n.*page is at +http:/s);
   await until("quiet machine", () => processesOf(profile).length === 0 || undefined);
   assert.deepEqual(globSync(join(profile, "**/*.sock")), []);
   for (const lock of ["quillmoor-desktop.lock", "runtime/quillmoor-daemon.lock"]) {

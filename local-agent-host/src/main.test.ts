@@ -59,7 +59,10 @@ test("repeated signals begin one ending, which asks each program once and then k
   const { owner, exited, peer } = await start();
   const notes = join(directory, "notes");
   await peer.run("stubborn", "trap '' HUP TERM; echo pid $$; while :; do read line || sleep 0.01; done");
-  await peer.run("polite", `trap '' HUP; trap 'echo asked >> ${notes}' TERM; echo ready; while :; do sleep 0.01; done`);
+  await peer.run(
+    "polite",
+    `trap '' HUP; trap 'echo asked >> "${notes}"' TERM; echo ready; while :; do sleep 0.01; done`,
+  );
   const shell = Number(/pid (\d+)\r/.exec(await peer.log.printed("stubborn", "\n"))?.[1]);
   await peer.log.printed("polite", "ready");
   owner.kill("SIGINT");

@@ -26,7 +26,12 @@ function openDesktop(context: TestContext, platform: "linux" | "darwin" | "win32
   const program = `#!/bin/sh\nprintf '%s\\n' "$@" "$QUILLMOOR_HOME" "$QUILLMOOR_RUN_AS_SCRIPT." > '${started}'\n`;
   const filePath = join(directory, "New program");
   writeFileSync(filePath, program, { mode: platform === "win32" ? 0o700 : 0o600 });
-  const artifact = { name: "New program", url: "https://a.example/", sha256: sha256Hex(program), size: program.length };
+  const artifact = {
+    name: "New program",
+    url: "https://a.example/",
+    sha256: sha256Hex(program),
+    size: Buffer.byteLength(program),
+  };
   const release = { version: "1.2.0", tag: "v1.2.0", publishedAt: "2027-01-01", notes: "Größer" };
   const staged: StagedDesktopUpdate = { ...release, filePath, artifact, browserArtifact: artifact };
 
@@ -157,7 +162,7 @@ test("an AppImage that doesn't start gives the old one its place back, whatever 
   runFromAppImage(t, appImage);
   const program = `#!/bin/sh\necho > '${started}'\nread -r _ < '${started}'\nexit 3\n`;
   writeFileSync(staged.filePath, program);
-  const artifact = { ...staged.artifact, sha256: sha256Hex(program), size: program.length };
+  const artifact = { ...staged.artifact, sha256: sha256Hex(program), size: Buffer.byteLength(program) };
   const installed = applyStagedInstall(desktop, { ...staged, artifact });
   await readFile(started);
   runtime.emit("secondLaunch", []);
@@ -191,7 +196,7 @@ test("macOS takes the update from a feed of the desktop's own, which then ends",
     assert.deepEqual(release, { name: "v1.2.0", notes: "Größer", pub_date: "2027-01-01" });
     assert.equal((await fetch(`${updater.feed}?x`)).status, 404);
     const archive = await fetch(url);
-    assert.equal(archive.headers.get("content-length"), String(program.length));
+    assert.equal(archive.headers.get("content-length"), String(Buffer.byteLength(program)));
     assert.equal(await archive.text(), program);
     assert.deepEqual(ended, []);
     updater.emit("downloaded");

@@ -13,7 +13,7 @@ export const withoutBus = spawnSync("dbus-daemon", ["--version"]).status === 0 ?
 export async function startBus(t: TestContext): Promise<() => Promise<void>> {
   leaveNothingRunning();
   const directory = mkdtempSync(join(tmpdir(), "quillmoor-bus-"));
-  const address = `unix:path=${join(directory, "bus")}`;
+  const address = `unix:path=${encodeURI(join(directory, "bus"))}`;
   let daemon = await startDaemon(address);
   const { DBUS_SESSION_BUS_ADDRESS } = process.env;
   process.env.DBUS_SESSION_BUS_ADDRESS = address;

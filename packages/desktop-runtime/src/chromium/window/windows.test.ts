@@ -38,7 +38,7 @@ function testPerson(): void {
     closeDisplay = await openDisplay();
     // The engine with a microphone that always hums.
     engine = execFileSync("which", ["chromium"], { encoding: "utf8" }).trim();
-    const start = `#!/bin/sh\nexec ${engine} --use-fake-device-for-media-stream "$@"\n`;
+    const start = `#!/bin/sh\nexec "${engine}" --use-fake-device-for-media-stream "$@"\n`;
     writeFileSync(join(programs, "chromium"), start, { mode: 0o755 });
     process.env.PATH = `${programs}:${process.env.PATH}`;
   });
@@ -184,7 +184,7 @@ function testPerson(): void {
     execFileSync("mkfifo", [gate]);
     const programs = temporaryDirectory(t);
     // Whoever opens the window waits at the gate.
-    const start = `#!/bin/sh\ncase "$*" in *--app=*) read -r _ < ${gate} ;; esac\nexec ${engine} "$@"\n`;
+    const start = `#!/bin/sh\ncase "$*" in *--app=*) read -r _ < "${gate}" ;; esac\nexec "${engine}" "$@"\n`;
     writeFileSync(join(programs, "chromium"), start, { mode: 0o755 });
     const program = fileURLToPath(new URL("../engine/killed-desktop.fixture.ts", import.meta.url));
     const desktop = spawn(process.execPath, [program, profile, site.url("/")], {

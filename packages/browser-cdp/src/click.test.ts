@@ -149,6 +149,24 @@ describe("a click does what a person would mean by it, on the page and in a fram
       `<div ${tell("clicked")}><input type="checkbox" aria-label="target" style="pointer-events: none">`,
     ],
     [
+      "on a component that is all about a see-through box to tick",
+      `<div tabindex="0" aria-label="target" style="width: 50px; height: 50px"><template shadowrootmode="open">
+        <input type="checkbox" ${tell("clicked")} style="opacity: 0; width: 100%; height: 100%; margin: 0">`,
+    ],
+    [
+      "in a list that takes no clicks while it is scrolled",
+      `<div style="height: 100px; overflow: auto"><p style="height: 1000px"></p><div role="gridcell" ${tell("clicked")}>target</div></div>
+        <script>
+          const list = document.querySelector("output + div > div");
+          let end;
+          list.onscroll = () => {
+            list.style.pointerEvents = "none";
+            clearTimeout(end);
+            end = setTimeout(() => { list.style.pointerEvents = ""; }, 150);
+          };
+        </script>`,
+    ],
+    [
       "on a cell that is wider than its one button",
       `<div role="gridcell" style="width: 200px"><button ${tell("clicked")}>target`,
     ],
@@ -200,6 +218,12 @@ describe("a click is refused, and touches nothing,", () => {
     [
       "when nothing of it is free but several buttons in it",
       `<div role="toolbar" aria-label="target" style="display: flex">${`<button onclick="this.textContent = 'clicked'" style="flex: 1">Bold</button>`.repeat(2)}`,
+      "ELEMENT_OBSCURED",
+    ],
+    [
+      "when it lies in a menu that was closed by making it see-through",
+      `<div onclick="this.textContent = 'clicked'" style="position: absolute; inset: 0">behind</div>
+        <div style="position: absolute; opacity: 0; pointer-events: none"><div><input type="checkbox" aria-label="target">`,
       "ELEMENT_OBSCURED",
     ],
     [

@@ -25,11 +25,12 @@ export class ElementSnapshots {
     return this.#kept.get(revision)?.get(ref);
   }
 
-  /** The texts of the rows in which others of the same role and name stood. */
-  otherRows(revision: number, { metadata: { role, name, row } }: ElementReference): string[] {
+  /** What the other rows said in which elements of the same role and name stood. */
+  otherRows(revision: number, { metadata }: ElementReference): string[][] {
     return [...(this.#kept.get(revision)?.values() ?? [])]
-      .filter(({ metadata }) => metadata.role === role && metadata.name === name && metadata.row.text !== row.text)
-      .map(({ metadata }) => metadata.row.text);
+      .map((other) => other.metadata)
+      .filter(({ role, name, row }) => role === metadata.role && name === metadata.name && row !== metadata.row)
+      .map(({ row }) => row.says);
   }
 
   clear(): void {

@@ -2,14 +2,14 @@ import type { Protocol } from "devtools-protocol";
 import { type BrowserAutomationError, failure } from "./automation-errors.ts";
 import type { AutomationFrame, AutomationWorld } from "./frames.ts";
 import type { OperationCall } from "./operation-call.ts";
-import type { Pressed } from "./page/hits.ts";
+import type { Pressed } from "./page/click-rules.ts";
 
 export interface Point {
   x: number;
   y: number;
 }
 
-/** What moves on and on is as good as at rest. */
+/** What moves on and on is as good as at rest, and what covers an element as long won't go. */
 const LONGEST_MOVE_MS = 1_000;
 
 type Corners = [Point, Point, Point, Point];
@@ -61,32 +61,30 @@ async function movePointer(call: OperationCall, world: AutomationWorld, { x, y }
 }
 
 async function findTarget(call: OperationCall, world: AutomationWorld, objectId: string): Promise<Target> {
-  try {
-    return await findTargetInView(call, world, objectId);
-  } catch (error) {
-    if ((error as BrowserAutomationError).code !== "ELEMENT_OBSCURED") throw error;
-  }
-  // It may have been in view all the time, but under something that stays when the page scrolls, as a header.
-  await call.value(world, "scrollToMiddle", [], objectId);
-  return findTargetInView(call, world, objectId);
-}
-
-async function findTargetInView(call: OperationCall, world: AutomationWorld, objectId: string): Promise<Target> {
   const placeNow = async () => String((await call.send("DOM.getContentQuads", { objectId }, world.session)).quads);
   const patience = performance.now() + LONGEST_MOVE_MS;
-  let target: Target | null;
-  let before: string;
-  let place = await placeNow();
-  // Many pages let things slide in when they are scrolled to: a click would press what comes after them. They begin a few
-  // pictures later, and a frame of another site has pictures of its own.
-  do {
-    before = place;
-    await call.render();
-    target = (await renderBetween(call, world)) ? await chooseTarget(call, world, objectId) : null;
-    if (target !== null) await call.value(world, "rendered", []);
-    place = await placeNow();
-  } while (place !== before && performance.now() < patience);
+  for (let isInMiddle = false; ; ) {
+    const before = await placeNow();
+    try {
+      const target = await chooseVisibleTarget(call, world, objectId);
+      // Many pages let things slide in when they are scrolled to: a click would press what comes after them.
+      if ((await placeNow()) === before || performance.now() > patience) return target;
+    } catch (error) {
+      // Some lists take no clicks while they are scrolled, and dialogs need a moment to go.
+      if ((error as BrowserAutomationError).code !== "ELEMENT_OBSCURED" || performance.now() > patience) throw error;
+      // It may have been in view all the time, but under something that stays when the page scrolls, as a header.
+      if (!isInMiddle) await call.value(world, "scrollToMiddle", [], objectId);
+      isInMiddle = true;
+    }
+  }
+}
+
+async function chooseVisibleTarget(call: OperationCall, world: AutomationWorld, objectId: string): Promise<Target> {
+  await call.render();
+  const target = (await renderBetween(call, world)) ? await chooseTarget(call, world, objectId) : null;
   if (target === null) throw obscured();
+  // What slides in begins a few pictures later, and a frame of another site has pictures of its own.
+  await call.value(world, "rendered", []);
   await assertFramesUncovered(call, world.session, target.point);
   return target;
 }

@@ -86,3 +86,16 @@ describe("an agent that has seen a list deletes and fills in what it meant, or n
     });
   }
 });
+
+test("a form that says what is wrong is filled in and sent as it was first seen", async () => {
+  const field = (name: string) =>
+    `<p><label>${name} <input onchange="this.parentNode.after('Missing: ' + this.value, document.createElement('hr'))"></label></p>`;
+  await agent.page.load(
+    real.serve(`<form>${field("Name")}${field("Mail")}<button type="button" onclick="this.textContent = 'sent'">Send`),
+  );
+  const { elements, revision } = await agent.automation.inspect();
+  const [name, mail, send] = elements.map(({ ref }) => ({ ref, expectedRevision: revision }));
+  for (const field of [name, mail, name]) await agent.automation.fill({ ...field!, value: "Ada" });
+  await agent.automation.click(send!);
+  assert.match(await agent.read(), /sent$/);
+});

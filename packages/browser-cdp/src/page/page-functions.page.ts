@@ -1,5 +1,7 @@
 /// <reference lib="dom" />
 // What an agent's tools do in a page, in a world of their own. Nothing of it stays there between two calls.
+
+import { type Hit, isHovered, type Pressed, pressedAt, targetsOf } from "./click-rules.ts";
 import { isSeenFrame, type PageContext, readContext } from "./context.ts";
 import {
   describe,
@@ -11,9 +13,9 @@ import {
   isSensitive,
   isVisible,
 } from "./elements.ts";
-import { type Hit, isHovered, type Part, type Pressed, pressedAt, seenPart, targetsOf } from "./hits.ts";
 import { method, property } from "./members.ts";
-import { isInAnotherRow, type SeenElement, see } from "./rows.ts";
+import { isInAnotherRow, type SeenElement, seeAll } from "./rows.ts";
+import { type Part, seenPart } from "./seen-part.ts";
 import { focusedElement, isWithin, walk } from "./tree.ts";
 
 /** What speaks against acting on an element. */
@@ -44,11 +46,11 @@ const functions = {
   },
 
   describeAll(this: readonly Element[]): SeenElement[] {
-    return see(this);
+    return seeAll(this);
   },
 
-  /** `otherRows` are the texts of the rows in which the agent saw others like the element. */
-  check(this: Element, seen: SeenElement, otherRows: string[], editing: boolean): ElementProblem | null {
+  /** `otherRows` say what the rows said in which the agent saw others like the element. */
+  check(this: Element, seen: SeenElement, otherRows: string[][], editing: boolean): ElementProblem | null {
     const found = describe(this);
     const isSame = (["tag", "type", "role", "name"] as const).every((key) => found[key] === seen[key]);
     if (!isConnected(this) || !isSame || isInAnotherRow(this, seen.row, otherRows)) return "STALE_REF";

@@ -216,6 +216,20 @@ describe("an agent may act on an element", () => {
     ["unless it has another name now", `<button id="x">Save</button>`, `x.textContent = "Delete"`, false, "STALE_REF"],
     ["unless it is gone", `<button id="x">Save</button>`, "x.remove()", false, "STALE_REF"],
     [
+      "unless its row has become another one, however its buttons are laid out",
+      `<table><tr><td><b>Ann</b><td><ul><li><button>Edit</button><li><button id="x">Delete</button></ul></table>`,
+      `document.querySelector("b").textContent = "Ben"; document.body.style.marginTop = "100px"`,
+      false,
+      "STALE_REF",
+    ],
+    [
+      "that is a row itself, whatever becomes of the others",
+      `<ul><li>Ann<li id="x" tabindex="0">Ben</ul>`,
+      `x.previousSibling.innerHTML = "<p>Cleo<p>Dan<p>Eva"`,
+      false,
+      null,
+    ],
+    [
       "unless it was switched off",
       `<button id="x">Save</button>`,
       "x.disabled = true",

@@ -12,7 +12,7 @@ import {
   onOneLine,
   textOf,
 } from "./elements.ts";
-import { getter, property } from "./members.ts";
+import { getter, method, property } from "./members.ts";
 import { eachInside, elementsAround, isElement, isTextNode } from "./tree.ts";
 
 /** An element as an agent saw it, and the row in which it stood. */
@@ -23,9 +23,9 @@ export interface SeenElement extends ElementMetadata {
 interface Row {
   /** How many elements above the seen one it is. */
   height: number;
-  /** Its beginning, a line for each piece. */
-  text: string;
-  /** Of the seen element, in what it is scrolled with. */
+  /** The first texts in it. */
+  says: string[];
+  /** Where the seen element is in all that can be scrolled to. */
   place: Place;
 }
 
@@ -34,75 +34,88 @@ interface Place {
   y: number;
 }
 
-const MAX_LENGTH = 300;
+const MAX_TEXTS = 20;
+const MAX_TEXT_LENGTH = 60;
+const matches = method(Element, "matches");
 const scrollLeft = getter(Element, "scrollLeft");
 const scrollTop = getter(Element, "scrollTop");
 
-export function see(elements: readonly Element[]): SeenElement[] {
+export function seeAll(elements: readonly Element[]): SeenElement[] {
   const all = elements.map((element) => ({ ...describe(element), around: elementsAround(element) }));
-  /** How many elements of each role and name there are in those around them. */
   const counts = new Map<string, Map<Element, number>>();
-  for (const { role, name, around } of all) {
-    const inside = counts.get(`${role} ${name}`) ?? new Map<Element, number>();
-    counts.set(`${role} ${name}`, inside);
-    for (const each of around) inside.set(each, (inside.get(each) ?? 0) + 1);
-  }
-  const texts = new Map<Element, string>();
-  const read = (element: Element) => {
-    const text = texts.get(element) ?? rowText(element);
-    texts.set(element, text);
-    return text;
+  /** How many elements of the same role and name there are in each element around them. */
+  const countsOf = ({ role, name }: ElementMetadata) => {
+    const key = `${role} ${name}`;
+    const known = counts.get(key) ?? new Map<Element, number>();
+    counts.set(key, known);
+    return known;
   };
+  for (const each of all) {
+    const inside = countsOf(each);
+    for (const around of each.around) inside.set(around, (inside.get(around) ?? 0) + 1);
+  }
+  const read = rowReader();
   return all.map(({ around, ...metadata }) => {
-    const inside = counts.get(`${metadata.role} ${metadata.name}`)!;
+    const inside = countsOf(metadata);
     const height = heightOfRow(around, (each) => inside.get(each)! > 1, read);
-    return { ...metadata, row: { height, text: read(around[height]!), place: placeOf(around) } };
+    return { ...metadata, row: { height, says: read(around[height]!), place: placeOf(around) } };
   });
 }
 
-/** The row is all that the element has for itself. If it is the only one of its kind, it is what says more than the element. */
 function heightOfRow(
   around: readonly Element[],
   isShared: (each: Element) => boolean,
-  read: (each: Element) => string,
+  read: (each: Element) => string[],
 ): number {
-  const saysMore = around.findIndex((each) => read(each) !== read(around[0]!));
-  const firstShared = around.findIndex(isShared);
-  return Math.max(saysMore, firstShared - 1, 0);
+  const isRow = (each: Element) => matches(each, "tr,li,[role=row],[role=listitem],[role=option],[role=treeitem]");
+  if (isRow(around[0]!)) return 0;
+  // Its buttons may be a list too, which says the same in each row.
+  const saysMore = (each: Element) => read(each).length > read(around[0]!).length;
+  const height = around.findIndex((each) => isRow(each) && saysMore(each));
+  if (height !== -1) return height;
+  // Else it is all that the element has for itself, or what says more than the only one of its kind.
+  return Math.max(around.findIndex(isShared) - 1, around.findIndex(saysMore), 0);
 }
 
-/** Whether an element stands in another row now. `otherRows` are the texts of those in which others like it stood. */
-export function isInAnotherRow(element: Element, { height, text, place }: Row, otherRows: readonly string[]): boolean {
+/** Whether an element stands in another row now. `otherRows` say what those said in which others like it stood. */
+export function isInAnotherRow(
+  element: Element,
+  { height, says, place }: Row,
+  otherRows: readonly string[][],
+): boolean {
   const around = elementsAround(element);
   const row = around[height];
-  const textNow = row === undefined ? "" : rowText(row);
-  if (textNow === text) return false;
-  // A row may also say something new, as the time. Then it is where it was, and more like itself than like another.
-  const likeness = likenessOf(textNow, text);
-  return hasMoved(around, place) || otherRows.some((other) => likenessOf(textNow, other) > likeness);
+  const saysNow = new Set(row && rowReader(2 * MAX_TEXTS)(row));
+  const likenessTo = (texts: readonly string[]) => texts.filter((text) => saysNow.has(text)).length;
+  // It may say more than before, as what is wrong in a form.
+  if (likenessTo(says) === says.length) return false;
+  // Or something else, as the time. Then it is where it was, and more like itself than like another.
+  return hasMoved(around, place) || otherRows.some((other) => likenessTo(other) > likenessTo(says));
 }
 
-/** How many pieces both texts have. */
-function likenessOf(text: string, other: string): number {
-  const pieces = new Set(other.split("\n"));
-  return text.split("\n").filter((piece) => pieces.has(piece)).length;
-}
-
-function rowText(element: Element): string {
-  let text = "";
-  const read = (node: Node): void => {
-    if (text.length >= MAX_LENGTH) return;
-    if (isTextNode(node)) add(textOf(node));
-    else if (!isElement(node) || isUnread(node) || holdsSecret(node)) return;
-    else if (isControl(node)) add(isSensitive(node) ? "" : String(property(node, "value")));
-    else eachInside(node, read);
+/** Tells the first texts in an element, with what its fields hold. Each element is read once, however many rows it is in. */
+function rowReader(limit = MAX_TEXTS): (element: Element) => string[] {
+  const known = new Map<Element, string[]>();
+  const read = (element: Element): string[] => {
+    const found = known.get(element) ?? [];
+    if (known.has(element)) return found;
+    known.set(element, found);
+    if (isUnread(element) || holdsSecret(element)) return found;
+    const add = (text: string) => {
+      const line = onOneLine(text.slice(0, MAX_TEXT_LENGTH));
+      if (line !== "") found.push(line);
+    };
+    if (isControl(element)) add(isSensitive(element) ? "" : String(property(element, "value")));
+    else {
+      eachInside(element, (node) => {
+        if (found.length >= limit) return;
+        if (isTextNode(node)) add(textOf(node));
+        else if (isElement(node)) found.push(...read(node).slice(0, limit - found.length));
+      });
+    }
+    return found;
   };
-  const add = (piece: string) => {
-    const line = onOneLine(piece.slice(0, MAX_LENGTH));
-    if (line !== "") text += `${line}\n`;
-  };
-  read(element);
-  return text;
+  return read;
 }
 
 function hasMoved(around: readonly Element[], before: Place): boolean {

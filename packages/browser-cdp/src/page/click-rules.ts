@@ -1,19 +1,27 @@
 /// <reference lib="dom" />
 import {
+  clientRects,
+  hasArea,
   isControl,
   isField,
   isLink,
   isPressable,
   isUnread,
-  isVisible,
   labelsOf,
   nameOf,
   namingText,
   onOneLine,
   textOf,
 } from "./elements.ts";
-import { getter, method, property } from "./members.ts";
+import { method, property } from "./members.ts";
 import { eachChild, eachInside, elementsAround, isElement, isTextNode, isWithin, isWithinSuch } from "./tree.ts";
+
+// What may a click on an element press?
+//
+// 1. The element itself, and what passes clicks on to it: its labels, or the component that does its work.
+// 2. What lies inside it and is there for it, as the link in an item of a menu.
+// 3. Nothing else inside it, as "Delete" on a card, "Execute" in the main part of a page, or a file in an open folder. Only
+//    what is all that there is to press in it, and leaves no other place, must have been meant.
 
 /** What the engine tells of a place: a node or, where a style sheet has drawn something as `::before`, a pseudo-element. */
 export type Hit = Node | { element: Element };
@@ -22,10 +30,9 @@ export type Hit = Node | { element: Element };
 export type Pressed = "element" | "inner";
 
 const matches = method(Element, "matches");
-const parentElement = getter(Node, "parentElement");
 const rootOf = method(Node, "getRootNode");
 
-/** What a click there presses, as far as somebody who asked for this element can have meant it. Null for all else. */
+/** Null where a click would press nothing that can have been meant. */
 export function pressedAt(element: Element, target: Hit): Pressed | null {
   const hit = nodeOf(target);
   if (!holds(element, hit)) {
@@ -41,46 +48,45 @@ export function isHovered(element: Element): boolean {
   return [element, ...passingOn(element)].some((each) => matches(each, ":hover"));
 }
 
-/** What passes clicks on to an element: its labels, and what it leaves its clicks to. */
 function passingOn(element: Element): Element[] {
-  const takesClicks = (each: Element) => getComputedStyle(each).pointerEvents !== "none";
+  const takesClicks = (each: Element | undefined) => each && getComputedStyle(each).pointerEvents !== "none";
+  const around = elementsAround(element)[1];
+  // Where all around it takes none either, it is closed or being scrolled, and leaves nothing to anybody.
+  if (takesClicks(element) || !takesClicks(around)) return labelsOf(element);
+  // Fields are often drawn by what is around them. A button or a link is switched off so, unless it is part of a component.
   const isPart = property(rootOf(element), "host") !== undefined;
-  // A button or a link is switched off so, unless a component around it does the work.
-  if (takesClicks(element) || (isPressable(element) && !isControl(element) && !isPart)) return labelsOf(element);
-  return [...labelsOf(element), ...elementsAround(element).filter(takesClicks).slice(0, 1)];
+  return isPressable(element) && !isControl(element) && !isPart ? labelsOf(element) : [...labelsOf(element), around!];
 }
 
-/**
- * Whether a click there presses something else that lies inside the element, as "Delete" on a card, "Execute" in the main part
- * of a page, or a file in an open folder.
- */
 function pressesAnother(element: Element, hit: Node): boolean {
   return hitsInside(element, hit, (inner) => {
+    // A label presses what it is for.
     const thing = isPressable(inner) ? inner : (property(inner, "control") as Element | null | undefined);
-    return thing != null && !isPartOf(thing, element);
+    return thing != null && !isThereFor(element, thing);
   });
 }
 
-/** Whether something to press is there for the element around it, so that a click on that may press it. */
-function isPartOf(thing: Element, element: Element): boolean {
+/** Whether something to press inside an element is there for that. */
+function isThereFor(element: Element, thing: Element): boolean {
   const name = nameOf(element, true);
   const text = onOneLine(namingText(thing));
-  // The link in an item of a menu is called like it. The button in a day of a calendar says "5" like it.
+  // The button in a day of a calendar may be called "Monday, the 5th", and says "5" like the day.
   if (name !== "" && (nameOf(thing, true) === name || text === name)) return true;
-  // A folder with files in it does nothing but by the link that it begins with.
-  if (isLink(thing) && text !== "" && onOneLine(namingText(element)).startsWith(text)) return true;
+  // A folder does nothing but by the link before its files, nor does an item of a menu that has a number behind its link.
+  const isItem = matches(element, "[role=treeitem],[role=menuitem]");
+  if (isItem && isLink(thing) && text !== "" && onOneLine(namingText(element)).startsWith(text)) return true;
   // What holds a field is there for that, and not for the button beside it.
   return isField(thing) && holdsOne(element, isField);
 }
 
-/** Whether people see one such thing in it, and no more. */
+/** Whether there is one such thing in it, and no more. Boxes to tick are often see-through, over a drawn one. */
 function holdsOne(element: Element, isSuch: (inner: Element) => boolean): boolean {
   let count = 0;
   const look = (around: Element): void =>
     eachInside(around, (node) => {
       if (count > 1 || !isElement(node)) return;
       if (!isSuch(node)) look(node);
-      else if (isVisible(node)) count++;
+      else if (hasArea(clientRects(node))) count++;
     });
   look(element);
   return count === 1;
@@ -91,7 +97,7 @@ export function targetsOf(element: Element): (Element | Text)[] {
   const targets = [element, ...labelsOf(element)];
   const words = firstWords(element);
   if (words === null) return targets;
-  // A cell is often larger than its one button, and does nothing beside that.
+  // A cell is often larger than its one button, and does nothing beside it.
   const saysAll = (inner: Element) => isPressable(inner) && namingText(inner) === namingText(element);
   return hitsInside(element, words, saysAll) ? [words, ...targets] : [...targets, words];
 }
@@ -106,39 +112,6 @@ function firstWords(element: Element): Text | null {
     });
   look(element);
   return words;
-}
-
-/** A part of an element's box, from 0 at its left and top to 1 at its right and bottom. */
-export interface Part {
-  left: number;
-  top: number;
-  right: number;
-  bottom: number;
-}
-
-/** The part that people see: neither the window cuts it off, nor what it scrolls in, nor a frame around it. Null for none. */
-export function seenPart(target: Element | Text): Promise<Part | null> {
-  return new Promise((resolve) => {
-    const observer = new IntersectionObserver(([entry]) => {
-      observer.disconnect();
-      const { boundingClientRect, intersectionRect: seen } = entry!;
-      const box = isTextNode(target) ? boxOfText(target) : boundingClientRect;
-      const part = {
-        left: Math.max((seen.left - box.left) / box.width, 0),
-        top: Math.max((seen.top - box.top) / box.height, 0),
-        right: Math.min((seen.right - box.left) / box.width, 1),
-        bottom: Math.min((seen.bottom - box.top) / box.height, 1),
-      };
-      resolve(part.left < part.right && part.top < part.bottom ? part : null);
-    });
-    observer.observe(isTextNode(target) ? parentElement(target)! : target);
-  });
-}
-
-function boxOfText(text: Text): DOMRect {
-  const range = new Range();
-  range.selectNodeContents(text);
-  return range.getBoundingClientRect();
 }
 
 function nodeOf(hit: Hit): Node {

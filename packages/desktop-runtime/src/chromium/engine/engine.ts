@@ -11,7 +11,7 @@ export interface PageGuard {
   /** False keeps the old document. */
   admits(request: Protocol.Fetch.RequestPausedEvent): boolean;
   /** A server has answered. Unless it brings a document, the old one stays. */
-  answers(isDocument: boolean): void;
+  answers(answer: Protocol.Fetch.RequestPausedEvent, isDocument: boolean): void;
   newWindow(request: { url: string; background: boolean }): void;
 }
 
@@ -188,14 +188,16 @@ export class Engine {
       this.browser.send("Fetch.failRequest", { requestId, errorReason: "Aborted" }).catch(() => {});
       return;
     }
-    if (isAnswer) page?.answers(bringsDocument(request));
+    if (isAnswer) page?.answers(request, bringsDocument(request));
     this.browser.send("Fetch.continueRequest", { requestId }).catch(() => {});
   }
 }
 
-/** Whether this is an answer that takes the place of the old document: no redirect, no download, not empty. */
-function bringsDocument({ responseStatusCode: status, responseHeaders = [] }: Protocol.Fetch.RequestPausedEvent) {
-  if (status === undefined || [204, 205, 301, 302, 303, 307, 308].includes(status)) return false;
+/** Whether this takes the place of the old document: no redirect, no download, not empty. A failure brings one that says so. */
+function bringsDocument(answer: Protocol.Fetch.RequestPausedEvent): boolean {
+  const { responseStatusCode: status, responseHeaders = [], responseErrorReason } = answer;
+  if (status === undefined) return responseErrorReason !== "Aborted";
+  if ([204, 205, 301, 302, 303, 307, 308].includes(status)) return false;
   return !responseHeaders.some(
     ({ name, value }) => name.toLowerCase() === "content-disposition" && /^\s*attachment/i.test(value),
   );

@@ -29,7 +29,7 @@ test("a message that is too long is dropped as it comes, and a command whose ans
   assert.deepEqual(heard, ["Target.targetCreated", "Target.targetCreated"]);
 });
 
-test("what is sent again because its page has crashed waits for the next renderer", async () => {
+test("a crash fails only what needed the page", async () => {
   const output = new PassThrough();
   const { browser } = new PipeClient(new PassThrough().resume(), output);
   const page = new Promise<Session>((resolve) => {
@@ -37,18 +37,12 @@ test("what is sent again because its page has crashed waits for the next rendere
   });
   output.write('{"method":"Target.attachedToTarget","params":{"sessionId":"S","targetInfo":{"targetId":"T"}}}\0');
   const session = await page;
-  let sent = 0;
-  const answered = new Promise<void>((resolve) => {
-    const navigate = () => {
-      assert.ok(++sent <= 2);
-      session.request("Page.navigate", [{ url: "about:blank" }], (error) => (error === null ? resolve() : navigate()));
-    };
-    navigate();
-  });
+  const answers = [session.send("Runtime.evaluate", { expression: "0" }), session.send("Page.reload")];
   output.write(
     '{"method":"Inspector.targetCrashed","params":{},"sessionId":"S"}\0{"id":2,"result":{},"sessionId":"S"}\0',
   );
-  await answered;
+  const outcomes = (await Promise.allSettled(answers)).map(({ status }) => status);
+  assert.deepEqual(outcomes, ["rejected", "fulfilled"]);
 });
 
 test("only the person who runs the desktop can read what was said to its engines", (t) => {

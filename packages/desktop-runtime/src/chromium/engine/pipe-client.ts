@@ -23,6 +23,7 @@ interface Message {
 /** A command that the engine hasn't answered yet. */
 interface OpenCommand {
   session: Session;
+  method: string;
   answer(error: Error | null, result?: object): void;
 }
 
@@ -97,7 +98,7 @@ export class PipeClient {
       answer(new Error(refusal));
       return;
     }
-    this.#open.set(id, { session, answer });
+    this.#open.set(id, { session, method, answer });
     this.#log("<-", text);
     this.#input.write(`${text}\0`);
   }
@@ -184,7 +185,7 @@ export class PipeClient {
     // Told twice. What was sent meanwhile is for the next renderer.
     if (session.crashed) return;
     session.crashed = true;
-    this.#fail(session, "The page has crashed");
+    this.#fail(session, "The page has crashed", ({ method }) => !WITHOUT_RENDERER.test(method));
   }
 
   #end(session: Session, why: string): void {
@@ -196,10 +197,9 @@ export class PipeClient {
     session.emit("ended");
   }
 
-  #fail(session: Session, why: string): void {
-    // A copy: whoever sends his command again would else fail again, without end.
-    for (const [id, command] of [...this.#open]) {
-      if (command.session !== session) continue;
+  #fail(session: Session, why: string, isLost: (command: OpenCommand) => boolean = () => true): void {
+    for (const [id, command] of this.#open) {
+      if (command.session !== session || !isLost(command)) continue;
       this.#open.delete(id);
       command.answer(new Error(why));
     }

@@ -23,15 +23,14 @@ export class GuestQuestions {
   constructor(page: EnginePage, ask: Ask) {
     this.#page = page;
     this.#ask = ask;
-    // While it is open, the next document can't take its place.
-    page.on("navigationStart", () => this.#withdrawn.abort());
-  }
-
-  /** The person sends the page somewhere. What comes next is heard again. */
-  leave(): void {
-    this.#withdrawn.abort();
-    this.#hasAsked = false;
-    this.#isSilenced = false;
+    // While a question is open, the next document can't take the page's place.
+    page.on("sentAway", () => this.#withdrawn.abort());
+    page.on("navigationStart", (sent) => {
+      this.#withdrawn.abort();
+      if (!sent) return;
+      this.#hasAsked = false;
+      this.#isSilenced = false;
+    });
   }
 
   /** When an agent gets to work, nobody may be there to give an answer. */

@@ -4,6 +4,7 @@ import type { AppWindow } from "../../contract/window.ts";
 import type { EnginePartition } from "../engine/partition.ts";
 import { EnginePage } from "../page/page.ts";
 import type { PageDocument } from "../page/page-document.ts";
+import type { Step } from "../page/page-wish.ts";
 import { isPress } from "../page/press.ts";
 import type { GuestInput, GuestLook } from "../page-world/guests.ts";
 import type { Theme } from "../theme.ts";
@@ -64,9 +65,8 @@ export class Guest {
   }
 
   #leave(what: string, value: string): void {
-    this.#questions.leave();
     if (what === "src") this.page.follow(value || "about:blank");
-    else this.page.go(value as "back" | "forward" | "reload");
+    else this.page.go(value as Step);
   }
 
   #input({ method, params }: GuestInput): void {

@@ -10,6 +10,7 @@ import { answerWaitingPage, bridgeDocument, bridgeSource, sendToPage } from "./p
 import { PageDebugger } from "./page-debugger.ts";
 import { type PageDocument, PageDocuments } from "./page-document.ts";
 import { type NavigationEvents, PageNavigation } from "./page-navigation.ts";
+import type { Step } from "./page-wish.ts";
 import { answerPermissions, followPermissions } from "./permissions.ts";
 
 export interface PageParts {
@@ -64,7 +65,10 @@ export class EnginePage extends Emitter<OwnEvents> implements Page {
     this.#navigation = new PageNavigation(this, this.#documents);
     this.#documents.on("document", (document) => {
       answerPermissions(this, document);
-      document.on("leave", (url) => this.follow(JSON.parse(url)));
+      document.on("leave", (url) => {
+        // What somebody else wants of the page counts more.
+        if (this.#navigation.goal === null) this.follow(JSON.parse(url));
+      });
       if (parts.bridge !== null) bridgeDocument(this, document, parts.bridge.channels);
       this.emit("document", document);
     });
@@ -104,7 +108,7 @@ export class EnginePage extends Emitter<OwnEvents> implements Page {
 
   async load(url: string): Promise<void> {
     if (this.destroyed) throw new Error("The page is gone");
-    await this.#navigation.load(await this.session, url);
+    await this.#navigation.want(await this.session, url);
   }
 
   /** Loads an address that isn't the desktop's own idea, if nobody prevents it. */
@@ -116,8 +120,8 @@ export class EnginePage extends Emitter<OwnEvents> implements Page {
     this.go("reload");
   }
 
-  go(where: "back" | "forward" | "reload"): void {
-    this.change((session) => this.#navigation.go(session, where));
+  go(step: Step): void {
+    this.change((session) => this.#navigation.want(session, this.url(), step));
   }
 
   /** Does something with the engine's page, as long as there is one. */
@@ -148,14 +152,13 @@ export class EnginePage extends Emitter<OwnEvents> implements Page {
 
   /** The page world of a window asks this for the close button. A step through the history brings the question too. */
   #mayLeave(): boolean {
-    if (this.window === null || this.#navigation.leaving) return true;
+    if (this.window === null || this.#navigation.isMoving) return true;
     this.closing = !this.emit("closeRequest");
     return this.closing;
   }
 
   async #askPerson(dialog: Protocol.Page.JavascriptDialogOpeningEvent): Promise<boolean> {
-    // The page has to make room, and whoever has sent it elsewhere doesn't want to hear from it.
-    if (this.#navigation.isSentAway) return false;
+    if (this.#navigation.isMakingRoom) return false;
     try {
       return (await this.#parts.ask?.(dialog)) ?? false;
     } catch {
@@ -176,19 +179,27 @@ export class EnginePage extends Emitter<OwnEvents> implements Page {
     this.#navigation.watch(session);
     session.on("Inspector.targetCrashed", () => {
       this.#documents.leave();
-      this.#navigation.fail("The page has crashed");
       this.emit("rendererGone");
     });
     session.on("ended", () => {
+      const { goal } = this.#navigation;
       this.#documents.leave();
-      this.#navigation.fail("The page is gone");
-      if (!this.partition.clearing) this.#end();
+      if (this.partition.clearing) return;
+      this.#end();
+      if (goal !== null) this.emit("stuck", goal);
     });
     session.on("Page.javascriptDialogOpening", async (dialog) => {
       // In a real window, Chromium asks the person itself.
       if (dialog.type !== "beforeunload" && !engine.process.options.headless) return;
       const accept = dialog.type === "beforeunload" ? this.#mayLeave() : await this.#askPerson(dialog);
-      await session.send("Page.handleJavaScriptDialog", { accept }).catch(() => {}); // The question went with its page.
+      const answer = () => session.send("Page.handleJavaScriptDialog", { accept });
+      try {
+        await answer();
+      } catch {
+        // While the engine puts a document in place, it refuses this. An open question would keep the next page from hearing anybody.
+        await this.#navigation.placing?.ended;
+        await answer().catch(() => {}); // The question went with its page.
+      }
     });
     await Promise.all([
       session.send("Page.enable"),
@@ -226,7 +237,7 @@ export class EnginePage extends Emitter<OwnEvents> implements Page {
     if (this.destroyed) return;
     this.destroyed = true;
     this.#documents.leave();
-    this.#navigation.end();
+    this.#navigation.leave();
     this.#release();
     this.emit("destroyed");
   }

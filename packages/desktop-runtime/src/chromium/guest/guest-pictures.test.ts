@@ -37,6 +37,7 @@ function open(...pictures: string[]) {
     guest,
     shown,
     begun: () => asked.filter((method) => method === "Page.startScreencast").length,
+    sized: () => asked.filter((method) => method === "Emulation.setDeviceMetricsOverride").length,
   };
 }
 
@@ -71,6 +72,17 @@ test("nothing is drawn for an element that nobody sees", async (t) => {
   const before = begun();
   await letPass(t.mock.timers, 2_000);
   assert.equal(begun(), before);
+});
+
+test("a page that comes back from its full screen with another size gets that of its element", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  const { session, sized } = open("300x200 page");
+  await letPass(t.mock.timers, 2_000);
+  const before = sized();
+  const back = { data: "back", sessionId: 9, metadata: { deviceWidth: 780, deviceHeight: 493 } };
+  session.emit("Page.screencastFrame", back as Protocol.Page.ScreencastFrameEvent);
+  await letPass(t.mock.timers, 20);
+  assert.equal(sized(), before + 1);
 });
 
 test("a picture that comes when the page has crashed isn't shown, and the same page is after a reload", async (t) => {

@@ -25,6 +25,7 @@ export class GuestPictures {
   /** Done when everything is done that the engine was to do for the pictures. */
   #turn = Promise.resolve();
   #last = "";
+  #lastSize = "";
   #lastTaken = 0;
   /** The engine's name for the pictures since it last began. */
   #series: number | null = null;
@@ -68,7 +69,11 @@ export class GuestPictures {
   #take({ data, sessionId, metadata }: Protocol.Page.ScreencastFrameEvent): void {
     this.#series = sessionId;
     const { monotonicTimestamp: taken = this.#lastTaken, deviceWidth, deviceHeight } = metadata;
-    const picture = `${deviceWidth}x${deviceHeight} ${data}`;
+    const size = `${deviceWidth}x${deviceHeight}`;
+    // A page that enters or leaves its full screen gets the size of the engine's window.
+    if (size !== this.#lastSize) this.#inTurn((session) => this.#setSize(session));
+    this.#lastSize = size;
+    const picture = `${size} ${data}`;
     const isNew = picture !== this.#last;
     // The engine packs several pictures at once, and an older one may be ready last.
     if (taken < this.#lastTaken || !isNew) {
@@ -93,7 +98,7 @@ export class GuestPictures {
 
   /** Draws as much as the element shows of the page. */
   async #draw(session: Session): Promise<void> {
-    const { width, height, scale, visible } = this.#look;
+    const { scale, visible } = this.#look;
     const awake = visible || !this.#page.backgroundThrottling;
     await setBounds(this.#page, { windowState: awake ? "normal" : "minimized" });
     if (!visible) {
@@ -102,6 +107,14 @@ export class GuestPictures {
       return;
     }
     await setScale(session, scale);
+    await this.#setSize(session);
+    this.#isRepeating = false;
+    // Only now: pictures that begin before the page has its size may never come.
+    await this.#begin(session, SILENCE_MS);
+  }
+
+  async #setSize(session: Session): Promise<void> {
+    const { width, height } = this.#look;
     await session.send("Emulation.setDeviceMetricsOverride", {
       width: Math.round(width),
       height: Math.round(height),
@@ -109,9 +122,6 @@ export class GuestPictures {
       deviceScaleFactor: 0,
       mobile: false,
     });
-    this.#isRepeating = false;
-    // Only now: pictures that begin before the page has its size may never come.
-    await this.#begin(session, SILENCE_MS);
   }
 
   async #begin(session: Session, patience: number): Promise<void> {

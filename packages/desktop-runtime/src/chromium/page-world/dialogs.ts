@@ -22,17 +22,19 @@ async function ask(
   const buttons = question.buttons.map((label, index) =>
     element("button", { value: String(index), autofocus: index === question.defaultButton }, label),
   );
-  const response = await choose(
-    element(
-      "dialog",
-      { className: "question" },
-      element("h1", {}, question.message),
-      question.detail === undefined ? "" : element("p", {}, question.detail),
-      question.checkbox === undefined ? "" : element("label", {}, checkbox, question.checkbox),
-      element("footer", {}, ...buttons),
-    ),
-    withdrawn,
+  const dialog = element(
+    "dialog",
+    { className: "question" },
+    element("h1", {}, question.message),
+    question.detail === undefined ? "" : element("p", {}, question.detail),
+    question.checkbox === undefined ? "" : element("label", {}, checkbox, question.checkbox),
+    element("footer", {}, ...buttons),
   );
+  // Whoever has ticked the box, or clicked beside the buttons, has left the one that Enter presses.
+  dialog.addEventListener("keydown", ({ key, target }) => {
+    if (key === "Enter" && !(target instanceof HTMLButtonElement)) buttons[question.defaultButton]?.focus();
+  });
+  const response = await choose(dialog, withdrawn);
   return { response: response ?? question.cancelButton, checkboxChecked: checkbox.checked };
 }
 

@@ -22,7 +22,8 @@ before(async () => {
       <input style="top: 40px">
       <button style="top: 80px" onclick="this.textContent = confirm('Really?')">ask</button>
       <a style="top: 120px" href="/next">next</a>
-      <p style="top: 160px" oncopy="event.clipboardData.setData('text/plain', 'own'); event.preventDefault()">text</p>`,
+      <p style="top: 160px" oncopy="event.clipboardData.setData('text/plain', 'own'); event.preventDefault()">text</p>
+      <input style="top: 200px" type="date">`,
     "/framing": (request, response) => {
       const path = new URL(request.url!, "http://localhost").searchParams.get("path") ?? "/form";
       const frame = `http://b.localhost:${request.socket.localPort}${path}`;
@@ -100,6 +101,10 @@ test("a person chooses from a list, types, copies, pastes, answers a question an
   await click(page, 50, 15);
   await press(page, "ArrowDown", "ArrowDown", "Enter");
   await becomes(guest, `document.querySelector("select").value === "three"`);
+
+  await click(page, 168, 215);
+  await press(page, ..."05171990");
+  await becomes(guest, `document.querySelector("[type=date]").value === "1990-05-17"`);
 
   await click(page, 50, 55);
   await press(page, ..."Hi there", "Ctrl+a", "Ctrl+c", "Backspace");

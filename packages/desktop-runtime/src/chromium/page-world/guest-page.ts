@@ -45,10 +45,14 @@ function selectedHtml(): string {
   return part.innerHTML;
 }
 
-/** The engine draws the lists of these outside the page, where no picture is taken. */
+/**
+ * The engine draws the lists and calendars of fields outside the page, where no picture is taken. An unseen calendar would
+ * besides take the keys of whoever goes on to write the date.
+ */
 function drawDropdowns(): void {
   const sheet = new CSSStyleSheet();
   sheet.replaceSync(`
+    ::-webkit-calendar-picker-indicator { display: none !important; }
     select:not([multiple], [size]), select:not([multiple], [size])::picker(select) { appearance: base-select !important; }
   `);
   document.adoptedStyleSheets.push(sheet);

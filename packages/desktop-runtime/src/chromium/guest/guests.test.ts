@@ -13,6 +13,8 @@ const WHITE = [255, 255, 255];
 
 const real = realRuntime();
 let site: PageServer;
+/** Whether the server keeps back what it is asked for at "/held". */
+let isHeld = false;
 
 before(async () => {
   site = await servePages({
@@ -53,6 +55,7 @@ before(async () => {
       response.setHeader("content-type", "text/javascript");
       response.end("onfetch = (event) => event.respondWith(fetch(event.request))");
     },
+    "/held": (_request, response) => void (isHeld || response.end("held")),
     "/late": (_request, response) => void setTimeout(() => response.end("late"), 3000),
     "/blue": "<!doctype html><body style='background: #0000ff'></body>",
   });
@@ -205,16 +208,18 @@ test("a page that warns of unsaved work is left by its own link, and the next on
 test("the last wish counts: an address after a step back, and each of several steps", async (t) => {
   const page = await real.openPage(t, site.url("/"));
   const guest = await show(page, site.url("/red"));
-  for (const path of ["/blue", "/form", "/square"]) {
+  for (const path of ["/blue", "/held", "/square"]) {
     await visit(page, site.url(path));
     await arrival(guest, site.url(path));
   }
   const back = `document.querySelector("quillmoor-guest").dispatchEvent(new Event("guest-back")); 0`;
+  isHeld = true;
   await run(page, back);
   await visit(page, site.url("/next"));
   await arrival(guest, site.url("/next"));
+  isHeld = false;
   assert.equal(await run(guest, "history.length"), 5);
-  for (const path of ["/square", "/form", "/blue", "/red"]) {
+  for (const path of ["/square", "/held", "/blue", "/red"]) {
     await run(page, back);
     await arrival(guest, site.url(path));
   }

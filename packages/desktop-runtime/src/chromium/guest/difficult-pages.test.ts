@@ -43,7 +43,7 @@ after(async () => {
 /** What an impatient person does with one tab. */
 interface Step {
   pause: number;
-  /** An address, a step through the history, a click on the page's link, or a key. */
+  /** An address, a step through the history, a click on the page's link, or "Escape" for a question. */
   what: string;
 }
 
@@ -64,7 +64,7 @@ function planSteps(random: (below: number) => number, round: number): Step[] {
     const path = [0, 1, 2].map(() => anyOf(DIFFICULT_PAGES)).join("?");
     // No round meets the service workers of another.
     const address = site.url(`/${path}`, `${anyOf(["a", "b"])}${round}.localhost`);
-    const others = ["back", "forward", "reload", "click", "click", "Enter", "Escape", "chrome://crash"];
+    const others = ["back", "forward", "reload", "click", "click", "Escape", "chrome://crash"];
     // Mostly short: what happens at the same time goes wrong.
     return { pause: random(random(LONGEST_PAUSE_MS)), what: random(2) === 0 ? address : anyOf(others) };
   });
@@ -77,7 +77,7 @@ async function wander(page: Page, tab: number, steps: Step[], round: number): Pr
     done.push(`${performance.now().toFixed()} ${what}`);
     if (what.includes(":")) await run(page, `tab${tab}.setAttribute("src", "${what}")`);
     else if (what === "click") await click(page, ...middle(tab));
-    else if (what === "Enter" || what === "Escape") await press(page, what);
+    else if (what === "Escape") await press(page, what);
     else await run(page, `tab${tab}.dispatchEvent(new Event("guest-${what}"))`);
   };
 

@@ -40,6 +40,14 @@ await reportComparedTimes(
   1.5,
 );
 
+async function askEach(): Promise<void> {
+  const expression = `for (const element of document.querySelectorAll("*")) {
+    getComputedStyle(element).display;
+    element.getClientRects();
+  }`;
+  await send("Runtime.evaluate", { contextId: executionContextId, expression });
+}
+
 const elements = "<div><p><b>x</b></p></div>".repeat(6_667);
 await agent.page.load(real.serve(elements));
 executionContextId = await createWorld();
@@ -47,16 +55,22 @@ executionContextId = await createWorld();
 await reportComparedTimes(
   "Reading 20,000 elements",
   () => agent.automation.readContext({ maxInlineChars: 200_000 }),
-  () =>
-    send("Runtime.evaluate", {
-      contextId: executionContextId,
-      expression: `for (const element of document.querySelectorAll("*")) {
-        getComputedStyle(element).display;
-        element.getClientRects();
-      }`,
-    }),
+  askEach,
   "a loop that asks each for its style and its place",
   2,
+);
+
+// Without any text, the row of a button is looked for in the whole page.
+const buttons = `${"<div>".repeat(30)}${`<p><button></button>${"<i></i>".repeat(38)}</p>`.repeat(500)}`;
+await agent.page.load(real.serve(buttons));
+executionContextId = await createWorld();
+
+await reportComparedTimes(
+  "Inspecting 500 buttons among 20,000 elements",
+  () => agent.automation.inspect(),
+  askEach,
+  "a loop that asks each for its style and its place",
+  4,
 );
 
 await real.close();

@@ -120,6 +120,10 @@ describe("a click does what a person would mean by it, on the page and in a fram
         <span role="checkbox" aria-label="Tick" ${tell("wrong")} style="display: inline-block; width: 120px; height: 20px"></span><b>target`,
     ],
     [
+      "on a row, and not into the field in its middle",
+      `<div role="row" ${tell("clicked")} style="width: 200px">target <input ${tell("wrong")} style="width: 100px"> here`,
+    ],
+    [
       "on a row without a name, and not on its button without one",
       `<div role="row" id="target" ${tell("clicked")} style="text-align: center"><button ${tell("wrong")}><img alt="">`,
     ],

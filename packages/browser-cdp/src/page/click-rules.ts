@@ -6,6 +6,7 @@ import {
   isField,
   isLink,
   isPressable,
+  isRow,
   isUnread,
   labelsOf,
   nameOf,
@@ -75,8 +76,8 @@ function isThereFor(element: Element, thing: Element): boolean {
   // A folder does nothing but by the link before its files, nor does an item of a menu that has a number behind its link.
   const isItem = matches(element, "[role=treeitem],[role=menuitem]");
   if (isItem && isLink(thing) && text !== "" && onOneLine(namingText(element)).startsWith(text)) return true;
-  // What holds a field is there for that, and not for the button beside it.
-  return isField(thing) && holdsOne(element, isField);
+  // What holds a field is there for that, and not for the button beside it. But a row is there to be chosen.
+  return isField(thing) && !isRow(element) && holdsOne(element, isField);
 }
 
 /** Whether there is one such thing in it, and no more. Boxes to tick are often see-through, over a drawn one. */

@@ -124,7 +124,7 @@ export function isActionable(element: Element): boolean {
 }
 
 const PRESSABLE_ROLES =
-  "button,link,checkbox,radio,switch,tab,option,menuitem,menuitemcheckbox,menuitemradio,treeitem,row,columnheader";
+  "button,link,checkbox,radio,switch,slider,combobox,tab,option,menuitem,menuitemcheckbox,menuitemradio,treeitem,row,columnheader";
 const PRESSABLE = [
   "a[href],button,input,textarea,select,summary,[contenteditable]",
   // With a role of its own, it may be there for the arrow keys only, as the cells of a table.
@@ -135,6 +135,11 @@ const PRESSABLE = [
 /** Whether a click on it does something of its own, as on a link, a button or a field. */
 export function isPressable(element: Element): boolean {
   return matches(element, PRESSABLE);
+}
+
+/** Whether it is one of many that are alike, and holds what belongs to one thing. */
+export function isRow(element: Element): boolean {
+  return matches(element, "tr,li,[role=row],[role=listitem],[role=option],[role=treeitem]");
 }
 
 export function isVisible(element: Element): boolean {

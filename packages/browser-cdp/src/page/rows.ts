@@ -7,12 +7,13 @@ import {
   type ElementMetadata,
   holdsSecret,
   isControl,
+  isRow,
   isSensitive,
   isUnread,
   onOneLine,
   textOf,
 } from "./elements.ts";
-import { getter, method, property } from "./members.ts";
+import { getter, property } from "./members.ts";
 import { eachInside, elementsAround, isElement, isTextNode } from "./tree.ts";
 
 /** An element as an agent saw it, and the row in which it stood. */
@@ -36,7 +37,6 @@ interface Place {
 
 const MAX_TEXTS = 20;
 const MAX_TEXT_LENGTH = 60;
-const matches = method(Element, "matches");
 const scrollLeft = getter(Element, "scrollLeft");
 const scrollTop = getter(Element, "scrollTop");
 
@@ -67,7 +67,6 @@ function heightOfRow(
   isShared: (each: Element) => boolean,
   read: (each: Element) => string[],
 ): number {
-  const isRow = (each: Element) => matches(each, "tr,li,[role=row],[role=listitem],[role=option],[role=treeitem]");
   if (isRow(around[0]!)) return 0;
   // Its buttons may be a list too, which says the same in each row.
   const saysMore = (each: Element) => read(each).length > read(around[0]!).length;

@@ -97,28 +97,33 @@ test("a page that goes on at once is loaded when it has arrived, and one goes ba
   assert.equal(await run(page, "history.length"), 1);
 });
 
-test("going elsewhere isn't closing, whoever begins it", async (t) => {
-  const page = await real.openPage(t, site.url("/"));
-  let closing = 0;
-  page.window?.on("closeRequest", () => ++closing > 0);
-  for (const [script, path] of [
-    [`location.href = "/other"`, "/other"],
-    ["history.back()", "/"],
-    ["history.forward()", "/other"],
-    ["location.reload()", "/other"],
-  ] as const) {
-    const arrived = new Promise<void>((resolve) => {
-      const off = page.on("navigationStart", () => {
-        off();
-        resolve(arrival(page, site.url(path)));
+for (const [whose, warning] of [
+  ["a page", ""],
+  ["a page with something to lose", "onbeforeunload = (event) => event.preventDefault();"],
+] as const) {
+  test(`${whose} that goes elsewhere doesn't close, whoever begins it`, async (t) => {
+    const page = await real.openPage(t, site.url("/"));
+    let closing = 0;
+    page.window?.on("closeRequest", () => ++closing > 0);
+    for (const [script, path] of [
+      [`location.href = "/other"`, "/other"],
+      ["history.back()", "/"],
+      ["history.forward()", "/other"],
+      ["location.reload()", "/other"],
+    ] as const) {
+      const arrived = new Promise<void>((resolve) => {
+        const off = page.on("navigationStart", () => {
+          off();
+          resolve(arrival(page, site.url(path)));
+        });
       });
-    });
-    await run(page, `${script}; 0`);
-    await arrived;
-  }
-  await page.load(site.url("/"));
-  assert.equal(closing, 0);
-});
+      await run(page, `${warning} ${script}; 0`);
+      await arrived;
+    }
+    await page.load(site.url("/"));
+    assert.equal(closing, 0);
+  });
+}
 
 test("an address comes right after one that didn't answer, also from a page with something to lose", async (t) => {
   const page = await real.openPage(t, site.url("/"));

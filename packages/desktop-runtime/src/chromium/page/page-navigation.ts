@@ -25,6 +25,8 @@ export class PageNavigation implements PageGuard {
   next: NextDocument | null = null;
   /** The one that the engine is just putting in the place of the old one. */
   placing: NextDocument | null = null;
+  /** The document itself wants to go elsewhere. When it has something to lose, it is asked first whether it may. */
+  wantsAway = false;
   readonly #page: Pick<Emitter<NavigationEvents>, "on" | "emit">;
   readonly #documents: PageDocuments;
   #wish: PageWish | null = null;
@@ -40,6 +42,12 @@ export class PageNavigation implements PageGuard {
 
   watch(session: Session): void {
     const main = session.targetId;
+    session.on("Page.frameRequestedNavigation", ({ frameId, disposition }) => {
+      if (frameId === main && disposition === "currentTab") this.wantsAway = true;
+    });
+    session.on("Page.frameClearedScheduledNavigation", ({ frameId }) => {
+      if (frameId === main) this.wantsAway = false;
+    });
     session.on("Page.frameStartedNavigating", ({ frameId, loaderId, url, navigationType }) => {
       if (frameId === main) this.#start(/sameDocument/i.test(navigationType) ? null : new NextDocument(loaderId, url));
     });
@@ -173,6 +181,7 @@ export class PageNavigation implements PageGuard {
     const wanted = this.#wish?.document;
     if (wanted && wanted === this.next && !wanted.asksServer && this.url !== "about:blank") this.end(wanted);
     this.url = unreachableUrl ?? url + (urlFragment ?? "");
+    this.wantsAway = false;
     this.#page.emit("loaded");
   }
 

@@ -150,9 +150,9 @@ export class EnginePage extends Emitter<OwnEvents> implements Page {
     await this.load(url);
   }
 
-  /** The page world of a window asks this for the close button. A step through the history brings the question too. */
+  /** The page world of a window asks this for the close button. Going elsewhere may bring the question too. */
   #mayLeave(): boolean {
-    if (this.window === null || this.#navigation.isMoving) return true;
+    if (this.window === null || this.#navigation.isMoving || this.#navigation.wantsAway) return true;
     this.closing = !this.emit("closeRequest");
     return this.closing;
   }

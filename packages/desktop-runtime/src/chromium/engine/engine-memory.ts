@@ -14,6 +14,10 @@ export const CRASH_REPORTS = "Crash Reports";
 /** Each start and each window leaves 4 MB of statistics, which only an engine that runs for long deletes itself. */
 const REPORTS = ["BrowserMetrics", "DeferredBrowserMetrics", CRASH_REPORTS];
 
+interface State {
+  auth?: { schemes?: string };
+}
+
 interface Preferences {
   partition?: { per_host_zoom_levels?: object };
   browser?: { app_window_placement?: Record<string, { maximized?: boolean }> };
@@ -32,22 +36,35 @@ export function windowAddress(number: number): string {
  * opens maximised: a slow window manager would do that only after it was put into its place.
  */
 export function forgetLooks(directory: string): void {
-  const path = join(directory, "Default", "Preferences");
-  let preferences: Preferences;
+  rewrite<Preferences>(join(directory, "Default", "Preferences"), (preferences) => {
+    delete preferences.partition?.per_host_zoom_levels;
+    const places = preferences.browser?.app_window_placement ?? {};
+    for (const [address, place] of Object.entries(places)) {
+      if (address.includes(LATER_WINDOW)) delete places[address];
+      else place.maximized = false;
+    }
+  });
+}
+
+/**
+ * An engine without windows would ask for a site's name and password where nobody sees it, and the page would wait for ever.
+ * This way the page gets the site's refusal. The system's own sign-in needs no question.
+ */
+export function askForNoPassword(directory: string): void {
+  rewrite<State>(join(directory, "Local State"), (state) => {
+    state.auth = { ...state.auth, schemes: "negotiate" };
+  });
+}
+
+/** Changes a file of the engine. One that isn't there yet, or that the engine couldn't read either, counts as empty. */
+function rewrite<Content extends object>(path: string, change: (content: Content) => void): void {
+  let content = {} as Content;
   try {
-    preferences = JSON.parse(readFileSync(path, "utf8"));
-  } catch {
-    // There are none yet, or none that the engine could read either.
-    return;
-  }
-  const before = JSON.stringify(preferences);
-  delete preferences.partition?.per_host_zoom_levels;
-  const places = preferences.browser?.app_window_placement ?? {};
-  for (const [address, place] of Object.entries(places)) {
-    if (address.includes(LATER_WINDOW)) delete places[address];
-    else place.maximized = false;
-  }
-  const after = JSON.stringify(preferences);
+    content = JSON.parse(readFileSync(path, "utf8"));
+  } catch {}
+  const before = JSON.stringify(content);
+  change(content);
+  const after = JSON.stringify(content);
   if (after !== before) replacePrivateFile(path, after);
 }
 

@@ -45,7 +45,10 @@ function testPerson(): void {
   let site: PageServer;
 
   before(async () => {
-    site = await servePages({ "/": "<!doctype html><title>Inbox</title>" });
+    site = await servePages({
+      "/": "<!doctype html><title>Inbox</title>",
+      "/private": (_request, response) => response.writeHead(401, { "www-authenticate": "Basic" }).end("Who are you?"),
+    });
   });
   after(async () => {
     closeDisplay();
@@ -147,15 +150,27 @@ function testPerson(): void {
     await back;
   });
 
-  test("works in one window while an agent goes on in the guest of another", async (t) => {
-    const page = await real.openPage(t, site.url("/"));
+  async function showGuest(page: Page): Promise<Page> {
     const attached = new Promise<Page>((resolve) => page.on("guestAttached", resolve));
     await run(
       page,
       `document.body.innerHTML = "<quillmoor-guest partition='persist:quillmoor-browser:browser-1'" +
          " style='position: absolute; top: 0; left: 0; width: 300px; height: 300px'></quillmoor-guest>"; 0`,
     );
-    const guest = await attached;
+    return attached;
+  }
+
+  test("reads in a tab what a site says that wants a password, and its pages hear of it", async (t) => {
+    const guest = await showGuest(await real.openPage(t, site.url("/")));
+    await guest.load(site.url("/private"));
+    guest.debugger.attach("1.3");
+    assert.equal(await run(guest, "document.body.innerText"), "Who are you?");
+    assert.equal(await run(guest, `fetch("/private").then(({ status }) => status)`), 401);
+  });
+
+  test("works in one window while an agent goes on in the guest of another", async (t) => {
+    const page = await real.openPage(t, site.url("/"));
+    const guest = await showGuest(page);
     while (!guest.focused) await click(page, 50, 50);
     await real.openPage(t, site.url("/"));
     await becomes(page, "!document.hasFocus()");

@@ -1,4 +1,5 @@
 /// <reference lib="dom" />
+import { webUrl } from "@quillmoor/app-host-protocol/web-url";
 import { AgentLine } from "./agent-line.ts";
 import { BrowserTab } from "./browser-tab.ts";
 import type { DesktopBridge } from "./desktop-bridge.ts";
@@ -86,7 +87,10 @@ export class Browser {
     const address = element<HTMLInputElement>("address");
     address.form!.addEventListener("submit", (event) => {
       event.preventDefault();
-      this.#selected?.load(webAddress(address.value));
+      const url = webAddress(address.value);
+      // The desktop would refuse it without a word.
+      if (webUrl(url) === null) return this.#notify(this.#texts.noWebAddress(address.value));
+      this.#selected?.load(url);
       this.#selected?.guest.focus();
     });
     browser.onNewWindow(({ url, background }) => {

@@ -35,6 +35,7 @@ export interface Texts {
   readonly newTab: string;
   readonly closeTab: (name: string) => string;
   readonly address: string;
+  readonly noWebAddress: (text: string) => string;
   readonly back: string;
   readonly forward: string;
   readonly reload: string;
@@ -88,6 +89,7 @@ const ENGLISH: Texts = {
   newTab: "New tab",
   closeTab: (name) => `Close ${name}`,
   address: "Address",
+  noWebAddress: (text) => `This isn't the address of a web page: ${text}`,
   back: "Back",
   forward: "Forward",
   reload: "Reload",
@@ -155,6 +157,7 @@ const CHINESE: Texts = {
   newTab: "新标签页",
   closeTab: (name) => `关闭 ${name}`,
   address: "地址",
+  noWebAddress: (text) => `这不是网页地址：${text}`,
   back: "后退",
   forward: "前进",
   reload: "重新加载",

@@ -37,10 +37,10 @@ export async function pointAt(
     const { point, pressed } = await findTarget(call, world, objectId);
     if (tries === 0) await check();
     const place = await movePointer(call, world, point);
-    // Under the pointer, a page shows what it hid before, as the buttons of a row. And what moves has gone on.
-    const isThere = (await pressedAt(call, world, objectId, point)) === pressed;
     // The engine is asked about whole points only. What is smaller may lie beside the pointer.
-    if (isThere && (await call.value(world, "hovered", [], objectId))) return place;
+    if (!(await call.value(world, "hovered", [], objectId))) continue;
+    // Under the pointer, a page shows what it hid before, as the buttons of a row. And what moves has gone on.
+    if ((await pressedAt(call, world, objectId, point)) === pressed) return place;
   }
   throw obscured();
 }

@@ -27,6 +27,15 @@ const CONTROL_TAGS = ["INPUT", "TEXTAREA", "SELECT"];
 const UNREAD_TAGS = ["SCRIPT", "STYLE", "NOSCRIPT", "TEMPLATE"];
 const MAX_NAME_LENGTH = 240;
 const TEXT_TYPES = ["text", "search", "url", "tel", "email", "password"];
+const FIELD_TYPES = [...TEXT_TYPES, "number"];
+const PRESSABLE_ROLES =
+  "button,link,checkbox,radio,switch,slider,combobox,tab,option,menuitem,menuitemcheckbox,menuitemradio,treeitem,row,columnheader";
+const PRESSABLE = [
+  "a[href],button,input,textarea,select,summary,[contenteditable]",
+  // With a role of its own, it may be there for the arrow keys only, as the cells of a table.
+  "[tabindex]:not([role],[tabindex^='-'])",
+  ...PRESSABLE_ROLES.split(",").map((role) => `[role=${role}]`),
+].join();
 
 export const textOf = getter(CharacterData, "data");
 export const clientRects = method(Element, "getClientRects");
@@ -86,6 +95,7 @@ export function labelsOf(element: Element): Element[] {
   return Array.from((property(element, "labels") as Iterable<Element> | null | undefined) ?? []);
 }
 
+/** The text inside, as far as a name goes, without what may be a secret: a name is always shown. */
 export function namingText(element: Element): string {
   let text = "";
   const read = (node: Node): void => {
@@ -122,15 +132,6 @@ export function isSensitive(node: Node): boolean {
 export function isActionable(element: Element): boolean {
   return matches(element, "a[href],button,input,textarea,select,[role],[contenteditable],[tabindex]");
 }
-
-const PRESSABLE_ROLES =
-  "button,link,checkbox,radio,switch,slider,combobox,tab,option,menuitem,menuitemcheckbox,menuitemradio,treeitem,row,columnheader";
-const PRESSABLE = [
-  "a[href],button,input,textarea,select,summary,[contenteditable]",
-  // With a role of its own, it may be there for the arrow keys only, as the cells of a table.
-  "[tabindex]:not([role],[tabindex^='-'])",
-  ...PRESSABLE_ROLES.split(",").map((role) => `[role=${role}]`),
-].join();
 
 /** Whether a click on it does something of its own, as on a link, a button or a field. */
 export function isPressable(element: Element): boolean {
@@ -190,7 +191,7 @@ export function isEditable(element: Element): boolean {
 
 /** Whether it is there to type in. */
 export function isField(element: Element): boolean {
-  return isInputOf([...TEXT_TYPES, "number"], element) || tagOf(element) === "TEXTAREA" || isEditableContent(element);
+  return isInputOf(FIELD_TYPES, element) || tagOf(element) === "TEXTAREA" || isEditableContent(element);
 }
 
 function isInputOf(types: readonly string[], element: Element): boolean {

@@ -50,7 +50,7 @@ const functions = {
   },
 
   /** `otherRows` say what the rows said in which the agent saw others like the element. */
-  check(this: Element, seen: SeenElement, otherRows: string[][], editing: boolean): ElementProblem | null {
+  check(this: Element, seen: SeenElement, otherRows: number[][], editing: boolean): ElementProblem | null {
     const found = describe(this);
     const isSame = (["tag", "type", "role", "name"] as const).every((key) => found[key] === seen[key]);
     if (!isConnected(this) || !isSame || isInAnotherRow(this, seen.row, otherRows)) return "STALE_REF";

@@ -217,7 +217,7 @@ describe("an agent may act on an element", () => {
     ["unless it is gone", `<button id="x">Save</button>`, "x.remove()", false, "STALE_REF"],
     [
       "unless its row has become another one, however its buttons are laid out",
-      `<table><tr><td><b>Ann</b><td><ul><li><button>Edit</button><li><button id="x">Delete</button></ul></table>`,
+      `<table><tr id="token"><td><b>Ann</b><td><ul><li><button>Edit</button><li><button id="x">Delete</button></ul></table>`,
       `document.querySelector("b").textContent = "Ben"; document.body.style.marginTop = "100px"`,
       false,
       "STALE_REF",

@@ -42,6 +42,7 @@ before(async () => {
           document.querySelector("a").requestPointerLock().then(() => { document.body.style.background = "#ff0000"; });
         document.querySelectorAll("button")[1].onclick = play;
         document.onpointerlockchange = () => document.pointerLockElement ?? play();
+        document.onkeydown = (event) => event.stopPropagation();
       </script>`,
     "/next": "<!doctype html><title>There</title>",
     "/red": "<!doctype html><body style='background: #ff0000'></body>",

@@ -70,7 +70,9 @@ function endPointerLocks(): void {
 
 /** As in any browser. Here, the engine has no window that would do so. */
 function leaveFullScreenByEscape(): void {
-  addEventListener("keydown", ({ key }) => {
+  const leave = ({ key }: KeyboardEvent) => {
     if (key === "Escape" && document.fullscreenElement !== null) document.exitFullscreen();
-  });
+  };
+  // Before the page's own listeners, which may keep the key for themselves.
+  addEventListener("keydown", leave, { capture: true });
 }

@@ -14,6 +14,11 @@ for (const [what, wanted, place] of [
     { x: 9, y: 70, width: 1200, height: 698 },
   ],
   [
+    "fitted into one that is just high enough goes there too, and gets lower",
+    { x: 9, y: 44, width: 1200, height: 724 },
+    { x: 9, y: 70, width: 1200, height: 698 },
+  ],
+  [
     "at the top of another screen goes there too",
     { x: 1400, y: 0, width: 900, height: 800 },
     { x: 1400, y: 40, width: 900, height: 800 },

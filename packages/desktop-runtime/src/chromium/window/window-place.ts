@@ -8,10 +8,11 @@ type Screen = Pick<
 
 /** A window's bounds are those of its page. The title bar stands above, and nothing tells how high it is. */
 const TITLE_BAR = 40;
+const LOWEST_TITLE_BAR = 16;
 
 /**
- * Where a new window opens, so that its title bar is on the screen. Without a place it is centred. One that begins at the
- * very top was fitted into this screen by somebody who thinks of the page alone.
+ * Where a new window opens, so that its title bar is on the screen. Without a place it is centred. One without room for any
+ * title bar was fitted into this screen by somebody who thinks of the page alone.
  */
 export function placeBelowTitleBar(wanted: Size & Partial<Point>, screens: readonly Screen[]): Rect {
   const { x, y, width } = wanted;
@@ -30,7 +31,7 @@ export function placeBelowTitleBar(wanted: Size & Partial<Point>, screens: reado
 }
 
 function isAtTop({ availLeft, availTop, availWidth }: Screen, x: number, y: number): boolean {
-  return y === availTop && x >= availLeft && x < availLeft + availWidth;
+  return y >= availTop && y < availTop + LOWEST_TITLE_BAR && x >= availLeft && x < availLeft + availWidth;
 }
 
 function middle(room: number, length: number): number {

@@ -112,6 +112,11 @@ function looks(): CSSStyleSheet {
     label { display: flex; gap: 8px; align-items: center; }
     footer { display: flex; flex-wrap: wrap; gap: 8px; justify-content: end; margin-top: 16px; }
     footer button { padding: 6px 14px; background: color-mix(in srgb, CanvasText 10%, Canvas); color: CanvasText; }
+    /* In a window of its own, it fills that. */
+    @media (height <= 310px) {
+      .question { box-sizing: border-box; width: 100%; height: 100%; max-width: none; max-height: none; border: 0;
+        border-radius: 0; }
+    }
     .menu { position: fixed; margin: 0; padding: 4px; min-width: 140px; }
     .menu::backdrop { background: transparent; }
     .menu button { display: block; width: 100%; padding: 5px 12px; text-align: start; background: none;

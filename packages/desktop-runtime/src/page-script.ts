@@ -18,7 +18,14 @@ export const PAGE_BUNDLE = {
 export function pageScript(caller: string | URL, name: string): string {
   if (!new URL(caller).pathname.endsWith(".ts")) return readFileSync(new URL(`./${name}-page.js`, caller), "utf8");
   // A built program has no bundler, so nothing but this line may ask for it.
-  const { buildSync } = createRequire(import.meta.url)("esbuild") as typeof import("esbuild");
+  const { buildSync, stop } = createRequire(import.meta.url)("esbuild") as typeof import("esbuild");
   const source = fileURLToPath(new URL(`./${name}.page.ts`, caller));
-  return buildSync({ ...PAGE_BUNDLE, entryPoints: [source], write: false }).outputFiles[0]!.text;
+  const bundle = () => buildSync({ ...PAGE_BUNDLE, entryPoints: [source], write: false }).outputFiles[0]!.text;
+  try {
+    return bundle();
+  } catch {
+    // Ctrl+C in a terminal ends the bundler's process, also when the person then decides to go on.
+    void stop();
+    return bundle();
+  }
 }

@@ -42,8 +42,9 @@ export class TestMachine {
   private constructor(directory: string, path: string) {
     this.#directory = directory;
     this.profile = join(directory, "profile");
-    const { DISPLAY, WAYLAND_DISPLAY, DBUS_SESSION_BUS_ADDRESS, ...session } = process.env;
-    const { LANGUAGE, LC_ALL, LC_MESSAGES, ...environment } = session;
+    // By these, a desktop finds the session of whoever runs the tests.
+    const { DISPLAY, WAYLAND_DISPLAY, DBUS_SESSION_BUS_ADDRESS, XDG_RUNTIME_DIR, ...machine } = process.env;
+    const { LANGUAGE, LC_ALL, LC_MESSAGES, ...environment } = machine;
     const home = { HOME: directory, QUILLMOOR_HOME: join(directory, "home"), CODEX_HOME: join(directory, "codex") };
     // Its person reads English, whoever runs the tests.
     this.#environment = { ...environment, ...home, LANG: "C.UTF-8", PATH: path };

@@ -14,6 +14,9 @@ export function missingForWindows(): string | null {
   return missing.length === 0 ? null : `real windows need ${missing.join(", ")}`;
 }
 
+/** By these, programs find the session of whoever runs the tests. */
+const SESSION = ["WAYLAND_DISPLAY", "DBUS_SESSION_BUS_ADDRESS", "XDG_RUNTIME_DIR"];
+
 /** A screen of its own for this process, with a window manager. Gives what ends both. */
 export async function openDisplay(): Promise<() => void> {
   leaveNothingRunning();
@@ -21,7 +24,7 @@ export async function openDisplay(): Promise<() => void> {
   const server = spawn("Xvfb", options, { stdio: ["ignore", "ignore", "ignore", "pipe"] });
   const [number] = await once(server.stdio[3] as Readable, "data");
   process.env.DISPLAY = `:${String(number).trim()}`;
-  delete process.env.WAYLAND_DISPLAY;
+  for (const name of SESSION) delete process.env[name];
   const windowManager = spawn("openbox", ["--startup", "echo ready"], { stdio: ["ignore", "pipe", "ignore"] });
   await once(windowManager.stdout, "data");
   return () => {

@@ -31,8 +31,8 @@ before(async () => {
   site = await servePages({
     ...difficultAnswers,
     "/": `<!doctype html><style>quillmoor-guest { position: absolute; top: 0; width: 300px; height: 400px }</style>`,
-    "/last": `<!doctype html><title>Last</title><style>html { background: red } :active, .hit { background: #0000ff }</style>
-      <script>onmousedown = () => { document.documentElement.className = "hit"; }</script>`,
+    "/last": `<!doctype html><title>Last</title><body style="background: red"><script>
+      onmousedown = () => { document.body.style.background = "#0000ff"; }</script>`,
   });
 });
 after(async () => {

@@ -95,7 +95,9 @@ test("without a portal, systemd keeps the system awake for as long as this proce
   t.after(() => power.close());
 
   const program = join(directory, "systemd-inhibit");
-  writeFileSync(program, `#!/bin/sh\necho "$1 $4" > "${program}.log"; cat; echo ended >> "${program}.log"\n`);
+  // Ctrl+C in a terminal ends whoever leads no process group of its own.
+  const start = `#!/bin/sh\nread -r _ _ _ _ group _ < /proc/$$/stat\n[ $group = $$ ] || exit\n`;
+  writeFileSync(program, `${start}echo "$1 $4" > "${program}.log"; cat; echo ended >> "${program}.log"\n`);
   chmodSync(program, 0o755);
   process.env.PATH = `${directory}:${kept.PATH}`;
   const log = async (wanted: string) => {

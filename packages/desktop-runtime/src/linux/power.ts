@@ -117,6 +117,8 @@ async function block(lost: (error: Error) => void): Promise<() => void> {
 async function inhibitIdle(lost: (error: Error) => void): Promise<() => void> {
   const child = spawn("systemd-inhibit", ["--what=idle", "--who=Quillmoor", `--why=${REASON}`, "cat"], {
     stdio: ["pipe", "ignore", "ignore"],
+    // Who presses Ctrl+C in a terminal may still decide to let the work go on.
+    detached: true,
   });
   child.once("exit", (code) => lost(new Error(`systemd-inhibit has ended (${code})`)));
   await once(child, "spawn");

@@ -107,6 +107,8 @@ export class Talk {
   shown(texts: Texts): ShownMessage[] {
     const messages = [...this.#messages.values()].sort((one, other) => one.sequence - other.sequence);
     const answered = new Set(messages.map((message) => message.replyToMessageId));
+    // The bot works on one after the other: what it has begun before that and not answered was cut off.
+    const current = this.#isWorking && messages.findLast((message) => this.#requestOf(message)?.state === "injected");
     return [
       ...messages.map((message) => ({
         key: message.messageId,
@@ -114,7 +116,7 @@ export class Talk {
         author: message.sender.isSelf ? texts.you : message.sender.displayName,
         at: message.at,
         text: message.text,
-        road: answered.has(message.messageId) ? undefined : this.#road(message, texts),
+        road: answered.has(message.messageId) ? undefined : this.#road(message, message === current, texts),
       })),
       ...this.#unsent.map(({ key, text, at, refusal }) => ({
         key,
@@ -212,15 +214,19 @@ export class Talk {
     this.#requests.set(requestId, (await this.#line.ask("request/get", { requestId })) as Request);
   }
 
-  #road({ executionRequests = [] }: ChannelMessageView, texts: Texts): ShownMessage["road"] {
-    const request = this.#requests.get(executionRequests[0]?.requestId ?? "");
+  #requestOf({ executionRequests = [] }: ChannelMessageView): Request | undefined {
+    return this.#requests.get(executionRequests[0]?.requestId ?? "");
+  }
+
+  #road(message: ChannelMessageView, isCurrent: boolean, texts: Texts): ShownMessage["road"] {
+    const request = this.#requestOf(message);
     if (!request) return undefined;
     const steps = STEPS[request.state];
     if (steps !== undefined) return { steps, text: steps === 1 ? texts.recorded : texts.queued };
     if (request.state !== "injected") {
       return { steps: 0, text: texts.notTaken(request.reason ?? request.state), failed: true };
     }
-    return this.#isWorking
+    return isCurrent
       ? { steps: 3, text: texts.isOnIt(this.botName) }
       : { steps: 0, text: texts.unanswered, failed: true };
   }

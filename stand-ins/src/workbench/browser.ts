@@ -89,7 +89,7 @@ export class Browser {
       event.preventDefault();
       const url = webAddress(address.value);
       // The desktop would refuse it without a word.
-      if (webUrl(url) === null) return this.#notify(this.#texts.noWebAddress(address.value));
+      if (!isWebPage(url)) return this.#notify(this.#texts.noWebAddress(address.value));
       this.#selected?.load(url);
       this.#selected?.guest.focus();
     });
@@ -157,4 +157,9 @@ function webAddress(text: string): string {
   if (/^[a-z][a-z0-9+.-]*:(?!\d)/i.test(address)) return address;
   const isLocal = /^(localhost|[^/:]+\.localhost|127\.0\.0\.1|\[::1\])([:/]|$)/i.test(address);
   return `${isLocal ? "http" : "https"}://${address}`;
+}
+
+function isWebPage(address: string): boolean {
+  // Chromium encodes a blank in a host. To the desktop, that is no address.
+  return webUrl(address)?.hostname.includes("%") === false;
 }

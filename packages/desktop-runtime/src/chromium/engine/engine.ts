@@ -10,8 +10,11 @@ const REQUEST_PATIENCE_MS = 1000;
 export interface PageGuard {
   /** False keeps the old document. */
   admits(request: Protocol.Fetch.RequestPausedEvent): boolean;
-  /** A server has answered. Unless it brings a document, the old one stays. */
-  answers(answer: Protocol.Fetch.RequestPausedEvent, isDocument: boolean): void;
+  /**
+   * A server has answered, after all redirects. Unless it brings a document, the old one stays. Done when the old one has
+   * made room.
+   */
+  answers(answer: Protocol.Fetch.RequestPausedEvent, isDocument: boolean): Promise<void>;
   newWindow(request: { url: string; background: boolean }): void;
 }
 
@@ -166,7 +169,7 @@ export class Engine {
         close();
         return false;
       },
-      answers: () => {},
+      answers: async () => {},
       newWindow: () => {},
     });
     // Closed before it has run, it would leave the script that has opened it waiting for ever.
@@ -180,7 +183,7 @@ export class Engine {
     session.on("ended", () => this.#pages.delete(session.targetId!));
   }
 
-  #judge(request: Protocol.Fetch.RequestPausedEvent): void {
+  async #judge(request: Protocol.Fetch.RequestPausedEvent): Promise<void> {
     const { requestId, responseStatusCode, responseErrorReason } = request;
     const page = this.#pages.get(request.frameId)?.guard;
     const isAnswer = responseStatusCode !== undefined || responseErrorReason !== undefined;
@@ -188,12 +191,23 @@ export class Engine {
       this.browser.send("Fetch.failRequest", { requestId, errorReason: "Aborted" }).catch(() => {});
       return;
     }
-    if (isAnswer) page?.answers(request, bringsDocument(request));
+    if (isAnswer && !leadsOn(request)) await page?.answers(request, bringsDocument(request));
     this.browser.send("Fetch.continueRequest", { requestId }).catch(() => {});
   }
 }
 
-/** Whether this takes the place of the old document: no redirect, no download, not empty. A failure brings one that says so. */
+/** Whether another request follows. */
+function leadsOn({
+  request,
+  responseStatusCode = 0,
+  responseHeaders = [],
+}: Protocol.Fetch.RequestPausedEvent): boolean {
+  if (![301, 302, 303, 307, 308].includes(responseStatusCode)) return false;
+  const location = responseHeaders.find(({ name }) => name.toLowerCase() === "location")?.value;
+  return location !== undefined && /^https?:$/.test(URL.parse(location, request.url)?.protocol ?? "");
+}
+
+/** Whether this takes the place of the old document, be it only to say what has failed. It may also be a file, or nothing. */
 function bringsDocument(answer: Protocol.Fetch.RequestPausedEvent): boolean {
   const { responseStatusCode: status, responseHeaders = [], responseErrorReason } = answer;
   if (status === undefined) return responseErrorReason !== "Aborted";

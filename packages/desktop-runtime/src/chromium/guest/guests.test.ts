@@ -1,9 +1,11 @@
 import assert from "node:assert/strict";
+import type { ServerResponse } from "node:http";
 import { after, before, test } from "node:test";
 import { isDeepStrictEqual } from "node:util";
 import type { Protocol } from "devtools-protocol";
 import type { Page } from "../../contract/page.ts";
 import { type PageServer, servePages } from "../../testing/serve-pages.ts";
+import type { EnginePartition } from "../engine/partition.ts";
 import { arrival, becomes, click, colourAt, enginesIn, press, realRuntime, run } from "../real-runtime.fixture.ts";
 
 // As the pictures have them, which lose a little on their way.
@@ -13,8 +15,8 @@ const WHITE = [255, 255, 255];
 
 const real = realRuntime();
 let site: PageServer;
-/** Whether the server keeps back what it is asked for at "/held". */
-let isHeld = false;
+/** What keeps the answer at "/held" back. */
+let hold: ((response: ServerResponse) => void) | null = null;
 
 before(async () => {
   site = await servePages({
@@ -56,7 +58,9 @@ before(async () => {
       response.setHeader("content-type", "text/javascript");
       response.end("onfetch = (event) => event.respondWith(fetch(event.request))");
     },
-    "/held": (_request, response) => void (isHeld || response.end("held")),
+    "/held": (_request, response) => void (hold === null ? response.end("held") : hold(response)),
+    "/letter": `<!doctype html><body style="height: 400px"
+      onclick="location.href = 'mailto:somebody@localhost'; confirm('Sent?')"></body>`,
     "/late": (_request, response) => void setTimeout(() => response.end("late"), 3000),
     "/blue": "<!doctype html><body style='background: #0000ff'></body>",
   });
@@ -214,11 +218,11 @@ test("the last wish counts: an address after a step back, and each of several st
     await arrival(guest, site.url(path));
   }
   const back = `document.querySelector("quillmoor-guest").dispatchEvent(new Event("guest-back")); 0`;
-  isHeld = true;
+  hold = () => {};
   await run(page, back);
   await visit(page, site.url("/next"));
   await arrival(guest, site.url("/next"));
-  isHeld = false;
+  hold = null;
   assert.equal(await run(guest, "history.length"), 5);
   for (const path of ["/square", "/held", "/blue", "/red"]) {
     await run(page, back);
@@ -241,6 +245,70 @@ test("a new document is known as the person's choice, or as the page's own", asy
   }
   assert.deepEqual(sent, [true, false, true]);
 });
+
+/** The person chooses an address whose server keeps them waiting, until this is called. */
+async function visitHeld(page: Page): Promise<() => void> {
+  const asked = new Promise<() => void>((resolve) => {
+    hold = (response) => resolve(() => response.end("held"));
+  });
+  await visit(page, site.url("/held"));
+  const release = await asked;
+  return () => {
+    hold = null;
+    release();
+  };
+}
+
+test("a page can be used while the next one's server is silent, and its own ways count less", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/letter"));
+  const release = await visitHeld(page);
+  await click(page, 50, 50);
+  await becomes(page, `document.querySelector("quillmoor-dialog") !== null`);
+  await press(page, "Enter");
+  release();
+  await arrival(guest, site.url("/held"));
+});
+
+test("a link that is clicked while another address is awaited is the newer wish", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/form"));
+  await visitHeld(page);
+  await click(page, 50, 135);
+  await arrival(guest, site.url("/next"));
+});
+
+test("a page that hangs carries out an old click in vain: the address that was chosen since counts", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/form"));
+  guest.debugger.send("Runtime.evaluate", { expression: "for (;;);" }).catch(() => {});
+  await click(page, 50, 135);
+  await visit(page, site.url("/blue"));
+  await arrival(guest, site.url("/blue"));
+});
+
+async function killRenderers(guest: Page): Promise<void> {
+  const { browser } = await (guest.partition as EnginePartition).engine();
+  const { processInfo } = await browser.send("SystemInfo.getProcessInfo");
+  for (const { type, id } of processInfo) if (type === "renderer") process.kill(id, "SIGKILL");
+}
+
+for (const [how, end] of [
+  ["crashes", killRenderers],
+  ["closes itself", (guest: Page) => guest.debugger.send("Page.close")],
+] as const) {
+  test(`an address is shown although the page before it ${how} meanwhile`, async (t) => {
+    const page = await real.openPage(t, site.url("/"));
+    const guest = await show(page, site.url("/red"));
+    await visitHeld(page);
+    hold = null;
+    end(guest).catch(() => {}); // The answer goes with the page.
+    await becomes(
+      page,
+      `document.querySelector("quillmoor-guest").getAttribute("guest-url") === "${site.url("/held")}"`,
+    );
+  });
+}
 
 test("a page that hangs once it has begun to go elsewhere is left for another address", async (t) => {
   const page = await real.openPage(t, site.url("/"));

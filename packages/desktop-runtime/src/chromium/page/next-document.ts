@@ -1,25 +1,35 @@
 import type { Protocol } from "devtools-protocol";
 
-/**
- * How the way of a document ends. "there": the page shows it. "refused": the desktop doesn't let the page go there. "none":
- * the server has sent something else. "lost": nobody wanted that; the old page has crashed, or gone elsewhere meanwhile.
- */
-export type Ending = "there" | "refused" | "none" | "lost";
+/** A document on its way into the main frame of a page is in one of these states, mostly in this order. */
+export type DocumentState =
+  /** The old page is asked whether it may be left. */
+  | "leaving"
+  /** A server is awaited. Meanwhile, the old page can be used. */
+  | "asking"
+  /** It has arrived, and the engine puts it in the place of the old one. */
+  | "placing"
+  /** The same, but in its last moment the old one has sent the page elsewhere. */
+  | "overtaken"
+  | Ending;
 
-/** A document on its way into the main frame of a page. */
+export type Ending =
+  /** The page shows it. */
+  | "there"
+  /** The desktop doesn't let the page go there. */
+  | "refused"
+  /** The server has sent something else. */
+  | "none"
+  /** Nobody wanted that: the old page has crashed, or gone elsewhere. */
+  | "lost";
+
 export class NextDocument {
   /** The engine's name for its load. */
   readonly loaderId: string;
-  /** The old page has let go. It can be used for as long as a server is awaited. */
-  asksServer = false;
-  /** The server has sent something else, which may still lead to a document. */
-  isEmpty = false;
-  /** It has arrived, but the engine can't put it in place. */
-  isStuck = false;
-  ending: Ending | null = null;
+  state: DocumentState = "leaving";
   readonly #address: string | null;
   /** The engine's name for its last request. */
   #requestId: string | undefined;
+  #since = performance.now();
   readonly #ended = Promise.withResolvers<Ending>();
 
   constructor(loaderId: string, url: string) {
@@ -27,12 +37,27 @@ export class NextDocument {
     this.#address = bareAddress(url);
   }
 
+  /** How long it has been in its state. */
+  get age(): number {
+    return performance.now() - this.#since;
+  }
+
+  /** Whether the engine is busy with it, and loses what else it is asked. */
+  get isBeingPlaced(): boolean {
+    return this.state === "placing" || this.state === "overtaken";
+  }
+
   get ended(): Promise<Ending> {
     return this.#ended.promise;
   }
 
+  enter(state: "asking" | "placing" | "overtaken"): void {
+    this.state = state;
+    this.#since = performance.now();
+  }
+
   end(how: Ending): void {
-    this.ending ??= how;
+    this.state = how;
     this.#ended.resolve(how);
   }
 

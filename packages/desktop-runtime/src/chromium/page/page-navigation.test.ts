@@ -10,7 +10,7 @@ let site: PageServer;
 before(async () => {
   site = await servePages({
     "/": `<!doctype html><style>a { position: absolute; left: 0; width: 100px; height: 20px }</style>
-      <a style="top: 0" href="/other">other</a><a style="top: 40px" href="mailto:somebody@localhost">mail</a>`,
+      <a style="top: 0" href="/linked">linked</a><a style="top: 40px" href="mailto:somebody@localhost">mail</a>`,
     "/other": "<!doctype html>other",
     "/titled": `<!doctype html><title>first</title><img name="title">`,
     "/empty": (_request, response) => response.writeHead(204).end(),
@@ -44,9 +44,9 @@ for (const [how, click, background] of [
     const page = await real.openPage(t, site.url("/"));
     const wish = new Promise((resolve) => page.on("newWindow", resolve));
     await clickWith(page, 10, click);
-    assert.deepEqual(await wish, { url: site.url("/other"), background });
+    assert.deepEqual(await wish, { url: site.url("/linked"), background });
     assert.equal(page.url(), site.url("/"));
-    assert.equal(asked("/other"), false);
+    assert.equal(asked("/linked"), false);
   });
 }
 

@@ -7,9 +7,6 @@ import { type Ending, NextDocument } from "./next-document.ts";
 import type { PageDocuments } from "./page-document.ts";
 import { PageWish, type Step } from "./page-wish.ts";
 
-/** A document that the engine can't put in place for so long never will be. */
-const PLACING_MS = 2000;
-
 export interface NavigationEvents extends PageEvents {
   /** Somebody wants the page to show something else. */
   sentAway(): void;
@@ -21,12 +18,12 @@ export interface NavigationEvents extends PageEvents {
 export class PageNavigation implements PageGuard {
   url = "about:blank";
   loading = false;
-  /** The document that the engine loads. */
+  /** The document that is on its way. */
   next: NextDocument | null = null;
-  /** The one that the engine is just putting in the place of the old one. */
-  placing: NextDocument | null = null;
   /** The document itself wants to go elsewhere. When it has something to lose, it is asked first whether it may. */
   wantsAway = false;
+  /** Done when the last question of the page has its answer. */
+  question: Promise<void> = Promise.resolve();
   readonly #page: Pick<Emitter<NavigationEvents>, "on" | "emit">;
   readonly #documents: PageDocuments;
   #wish: PageWish | null = null;
@@ -65,23 +62,26 @@ export class PageNavigation implements PageGuard {
     session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
       if (frameId === main) this.url = url;
     });
-    let isNew = true;
+    let isFirst = true;
     session.on("Page.lifecycleEvent", ({ frameId, name }) => {
       if (frameId !== main || name !== "load") return;
-      if (!this.isMoving) this.#rest();
+      if (this.next === null) this.#rest();
       // The engine's own first page is empty, and nobody wants to go back to it.
-      if (isNew && this.url !== "about:blank") {
-        isNew = false;
+      if (isFirst && !this.isNew) {
+        isFirst = false;
         session.send("Page.resetNavigationHistory").catch(() => {});
       }
       this.#page.emit("loaded");
     });
+    session.on("Inspector.targetCrashed", () => {
+      if (this.next?.state === "leaving") this.end(this.next, "lost");
+    });
     session.on("ended", () => this.#rest());
   }
 
-  /** Whether another document is on its way. */
-  get isMoving(): boolean {
-    return this.placing !== null || (this.next !== null && !this.next.isEmpty);
+  /** It has shown nothing yet. */
+  get isNew(): boolean {
+    return this.url === "about:blank";
   }
 
   /** Where the page is to go, while it still shows something else. */
@@ -91,7 +91,7 @@ export class PageNavigation implements PageGuard {
 
   /** Whether the old document has to make room: what it asks would keep the next one back. */
   get isMakingRoom(): boolean {
-    return this.placing !== null || (this.goal !== null && !this.next?.asksServer);
+    return this.next?.isBeingPlaced || (this.goal !== null && this.next?.state !== "asking");
   }
 
   /** Done when all of the document is there. */
@@ -106,7 +106,6 @@ export class PageNavigation implements PageGuard {
     this.#wish = wish;
     this.#page.emit("sentAway");
     if (step === null || step === "reload") this.#documents.current?.leave();
-    this.#giveUp();
     await wish.carryOut();
   }
 
@@ -115,29 +114,41 @@ export class PageNavigation implements PageGuard {
     this.#wish?.stop("The page is gone");
   }
 
-  /** A document's way is over: unless anything else is known, the engine has given it up. */
-  end(document: NextDocument | null, how: Ending = document?.isEmpty ? "none" : "lost"): void {
+  /** The engine can't bring the page to show what is wanted. */
+  giveUp(url: string): void {
+    this.#page.emit("stuck", url);
+  }
+
+  place(document: NextDocument): void {
+    if (document.isBeingPlaced) return;
+    document.enter("placing");
+    this.#page.emit("navigationStart", this.goal !== null);
+  }
+
+  end(document: NextDocument | null, how: Ending): void {
     document?.end(how);
     if (document === this.next) this.next = null;
-    if (document === this.placing) this.placing = null;
   }
 
   admits(request: Protocol.Fetch.RequestPausedEvent): boolean {
     const next = this.next?.asks(request) ? this.next : null;
     const isWanted = next !== null && next === this.#wish?.document && request.redirectedRequestId === undefined;
     const { url, urlFragment = "" } = request.request;
-    if (!isWanted && this.#page.emit("navigate", url + urlFragment)) {
-      if (next !== null) this.end(next, "refused");
-      return false;
-    }
-    if (next !== null) Object.assign(next, { asksServer: true, isEmpty: false });
-    return true;
+    const isAdmitted = isWanted || !this.#page.emit("navigate", url + urlFragment);
+    if (isAdmitted) next?.enter("asking");
+    else if (next !== null) this.end(next, "refused");
+    return isAdmitted;
   }
 
-  answers(answer: Protocol.Fetch.RequestPausedEvent, isDocument: boolean): void {
+  async answers(answer: Protocol.Fetch.RequestPausedEvent, isDocument: boolean): Promise<void> {
     if (!this.next?.isAnswered(answer)) return;
-    if (isDocument) this.#place();
-    else this.next.isEmpty = true;
+    if (!isDocument) {
+      this.end(this.next, "none");
+      return;
+    }
+    this.place(this.next);
+    // An open question of the old document would keep this one back, and the engine would take no answer any more.
+    await this.question;
   }
 
   newWindow(request: { url: string; background: boolean }): void {
@@ -145,41 +156,26 @@ export class PageNavigation implements PageGuard {
   }
 
   #start(next: NextDocument | null): void {
-    this.end(this.next);
-    this.next = next;
-    const wish = this.#wish;
-    if (!wish?.isOpen) return;
-    if (next?.isAt(wish.url)) wish.document = next;
-    else if (next !== null && wish.isOutdated) wish.stop("The person has gone elsewhere from the old page");
-  }
-
-  #place(): void {
-    const document = this.next;
-    this.next = null;
-    this.end(this.placing);
-    this.placing = document;
-    this.#page.emit("navigationStart", this.goal !== null);
-    setTimeout(() => {
-      if (document !== null) document.isStuck = true;
-      this.#giveUp();
-    }, PLACING_MS).unref();
-  }
-
-  /** A new page has nothing that could be in the way: it only takes its time. */
-  #giveUp(): void {
-    if (this.goal !== null && this.placing?.isStuck && this.url !== "about:blank") this.#page.emit("stuck", this.goal);
+    const wish = this.#wish?.isOpen ? this.#wish : null;
+    const isWanted = next !== null && wish !== null && next.isAt(wish.url);
+    if (isWanted) wish.begin(next);
+    else if (next !== null && wish?.isOutdated) wish.stop("The person has gone elsewhere from the old page");
+    if (this.next?.isBeingPlaced && !isWanted) {
+      this.next.enter("overtaken");
+    } else {
+      this.end(this.next, "lost");
+      this.next = next;
+    }
   }
 
   #show({ loaderId, url, urlFragment, unreachableUrl }: Protocol.Page.Frame): void {
-    // Some documents ask no server: those of a service worker, or of an address that has none.
-    if (this.next?.loaderId === loaderId) this.#place();
-    if (this.placing?.loaderId === loaderId) {
-      // The old document may have sent the page elsewhere in its last moment.
-      this.end(this.placing, this.next === null ? "there" : "lost");
-    }
-    // Whether the old one may be left, nobody says any more.
-    const wanted = this.#wish?.document;
-    if (wanted && wanted === this.next && !wanted.asksServer && this.url !== "about:blank") this.end(wanted);
+    const { next } = this;
+    const document = next?.loaderId === loaderId ? next : new NextDocument(loaderId, url);
+    // Some ask no server: those of a service worker, or of an address that has none.
+    this.place(document);
+    this.end(document, document.state === "overtaken" ? "lost" : "there");
+    // Whether the old document may be left, nobody says any more.
+    if (this.next?.state === "leaving" && !this.isNew) this.end(this.next, "lost");
     this.url = unreachableUrl ?? url + (urlFragment ?? "");
     this.wantsAway = false;
     this.#page.emit("loaded");
@@ -187,8 +183,7 @@ export class PageNavigation implements PageGuard {
 
   /** Nothing is on its way any more. */
   #rest(): void {
-    this.end(this.next);
-    this.end(this.placing);
+    this.end(this.next, "lost");
     this.loading = false;
     this.#loaded.resolve();
   }

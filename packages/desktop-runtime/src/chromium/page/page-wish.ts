@@ -7,8 +7,10 @@ import type { PageNavigation } from "./page-navigation.ts";
 const SIGN_MS = 300;
 /** How long the end of such a script may take on a busy machine. */
 const ENDING_MS = 1000;
-/** How long a page may take to say whether it may be left. */
+/** How long the old page may take to say whether it may be left, and the engine to put the next document in its place. */
 const LEAVING_MS = 1000;
+const PLACING_MS = 2000;
+const LOOK_MS = 500;
 /** Some pages hang or crash again and again. */
 const MOST_TRIES = 3;
 
@@ -17,11 +19,22 @@ const PLACING = "Not attached to an active page";
 
 export type Step = "back" | "forward" | "reload";
 
-/** What somebody wants a page to show: an address, or a step from where it is. The next wish ends it. */
+/**
+ * What somebody wants a page to show: an address, or a step from where it is.
+ *
+ * 1. A page has one wish at a time. The next one ends it, wherever it stands.
+ * 2. Before it goes, the old page makes room: an endless script is ended, and its questions are answered with no.
+ * 3. The engine is told where to go. When the old page takes the document with it, by a crash or by a step of its own, the
+ *    engine is told again.
+ * 4. While a server is awaited, nobody is in a hurry, and the old page can be used.
+ * 5. Everything else has its time. A page that doesn't let go has its script ended once more. One that can't be brought to
+ *    show the next document is stuck: another page has to take its place.
+ * 6. An address that nothing answers has failed when the document is there that says so.
+ */
 export class PageWish {
   /** Where it leads, as far as that is known. */
   url: string;
-  /** What the engine has begun to load for it. */
+  /** What the engine loads for it, as soon as it has begun. */
   document: NextDocument | null = null;
   /** The person has used the old page since: where that goes now is a newer wish. */
   isOutdated = false;
@@ -30,7 +43,9 @@ export class PageWish {
   readonly #step: Step | null;
   readonly #done = Promise.withResolvers<void>();
   #isOver = false;
-  #failure: Error | null = null;
+  /** What the engine says of an address that nothing answers. */
+  #failure: string | null = null;
+  #end: (how: Ending) => void = () => {};
 
   constructor(session: Session, frame: PageNavigation, url: string, step: Step | null) {
     this.#session = session;
@@ -41,17 +56,24 @@ export class PageWish {
 
   /** The old document is still there. */
   get isOpen(): boolean {
-    return !this.#isOver && this.document?.ending !== "there";
+    return !this.#isOver && this.document?.state !== "there";
   }
 
   /** Done when all of the document is there, or when none comes and that is no failure. */
   async carryOut(): Promise<void> {
+    const watch = setInterval(() => this.#look(), LOOK_MS);
     this.#takeSteps().then(this.#done.resolve, this.#done.reject);
     try {
       await this.#done.promise;
     } finally {
       this.#isOver = true;
+      clearInterval(watch);
     }
+  }
+
+  begin(document: NextDocument): void {
+    this.document = document;
+    document.ended.then(this.#end);
   }
 
   stop(why: string): void {
@@ -68,15 +90,33 @@ export class PageWish {
       ending = await this.#go();
       tries++;
     } while (ending === "lost" && tries < MOST_TRIES);
+    if (ending === "refused") return;
     if (ending === "there") await this.#frame.loaded;
-    if (ending !== "refused" && this.#failure !== null) throw this.#failure;
+    else if (this.document !== null) this.#failure ??= "no document has come";
+    if (this.#failure !== null) throw new Error(`${this.url} didn't load: ${this.#failure}`);
   }
 
+  /** Done when the engine can be told where to go. */
   async #makeRoom(): Promise<void> {
-    // What the engine is asked while it puts a document in place may go with the old one.
-    while (this.#frame.placing !== null) await this.#frame.placing.ended;
-    // While a page is on its way, the engine keeps back what it is asked. A new one can't hang.
-    if (this.#frame.isMoving || this.#frame.url === "about:blank") return;
+    // A new page has nothing that could hang.
+    let isAwake = this.#frame.isNew;
+    while (!this.#isOver) {
+      const { next } = this.#frame;
+      if (next?.isBeingPlaced) {
+        // What the engine is asked meanwhile may go with the old document.
+        await next.ended;
+        isAwake = false;
+      } else if (next === null && !isAwake) {
+        await this.#wakePage();
+        isAwake = true;
+      } else {
+        return;
+      }
+    }
+  }
+
+  /** Not for a page that is on its way: the engine keeps back what it is asked. */
+  async #wakePage(): Promise<void> {
     const sign = this.#session.send("Runtime.evaluate", { expression: "0" }).then(
       () => true,
       () => true,
@@ -85,29 +125,49 @@ export class PageWish {
     await Promise.race([this.#endScript(), delay(ENDING_MS)]);
   }
 
-  async #go(): Promise<Ending> {
+  #go(): Promise<Ending> {
     this.document = null;
     this.#failure = null;
-    void this.#pushOn();
+    return new Promise((resolve, reject) => {
+      // The document may be lost without any answer.
+      this.#end = resolve;
+      this.#tellEngine().then(() => {
+        // It was only another place in the same document.
+        if (this.document === null) resolve("none");
+      }, reject);
+    });
+  }
+
+  async #tellEngine(): Promise<void> {
     try {
       if (this.#step === null) await this.#load();
       else if (this.#step === "reload") await this.#session.send("Page.reload");
       else await this.#moveInHistory(this.#step === "back" ? -1 : 1);
-      // Without a document, it was only another place in the same one.
-      return (await (this.document as NextDocument | null)?.ended) ?? "none";
     } catch (error) {
       if ((error as Error).message !== PLACING) throw error;
       await this.#frame.next?.ended;
-      return "lost";
+      this.#end("lost");
     }
   }
 
-  async #load(): Promise<void> {
-    // By the protocol and never by a script: else the first request would lack the "strict" cookies.
-    const { errorText } = await this.#session.send("Page.navigate", { url: this.url });
-    if (errorText !== undefined) this.#failure = new Error(`${this.url} didn't load: ${errorText}`);
-    // Else a document comes all the same, which says so.
-    if (errorText === "net::ERR_ABORTED" && this.document !== null) this.#frame.end(this.document);
+  /** By the protocol and never by a script: else the first request would lack the "strict" cookies. */
+  #load(): Promise<void> {
+    return new Promise((resolve, reject) => {
+      this.#session.request("Page.navigate", [{ url: this.url }], (error, answer) => {
+        if (error !== null) reject(error);
+        // Else it is the answer of an older try.
+        else if (answer!.loaderId === this.document?.loaderId) this.#hear(answer!.errorText);
+        resolve();
+      });
+    });
+  }
+
+  /** The engine has all that it needs. Also where nothing answers, a document comes, which says so. */
+  #hear(failure: string | undefined): void {
+    this.#failure = failure ?? null;
+    if (this.document === null) return;
+    if (failure === "net::ERR_ABORTED") this.#frame.end(this.document, "lost");
+    else this.#frame.place(this.document);
   }
 
   async #moveInHistory(by: -1 | 1): Promise<void> {
@@ -118,14 +178,16 @@ export class PageWish {
     await this.#session.send("Page.navigateToHistoryEntry", { entryId: entry.id });
   }
 
-  /** A page that doesn't say whether it may be left hangs, perhaps once for each of its own steps. */
-  async #pushOn(): Promise<void> {
-    for (let tries = 0; tries < MOST_TRIES; tries++) {
-      await delay(LEAVING_MS);
-      const { document } = this;
-      if (this.#isOver || document === null || document.asksServer || document.ending !== null) return;
-      await this.#endScript();
-    }
+  /** Only a server may take its time. */
+  #look(): void {
+    const { next, isNew } = this.#frame;
+    // A new page has nothing that could be in the way.
+    if (next === null || isNew || !this.isOpen) return;
+    if (next.isBeingPlaced && next.age > PLACING_MS) this.#frame.giveUp(this.url);
+    if (next.state !== "leaving" || next.age < LEAVING_MS) return;
+    void this.#endScript();
+    // A service worker is at it, and asks a server of its own.
+    if (next.age > LEAVING_MS * MOST_TRIES) next.enter("asking");
   }
 
   async #endScript(): Promise<void> {

@@ -152,7 +152,7 @@ export class EnginePage extends Emitter<OwnEvents> implements Page {
 
   /** The page world of a window asks this for the close button. Going elsewhere may bring the question too. */
   #mayLeave(): boolean {
-    if (this.window === null || this.#navigation.isMoving || this.#navigation.wantsAway) return true;
+    if (this.window === null || this.#navigation.next !== null || this.#navigation.wantsAway) return true;
     this.closing = !this.emit("closeRequest");
     return this.closing;
   }
@@ -164,6 +164,17 @@ export class EnginePage extends Emitter<OwnEvents> implements Page {
     } catch {
       // Nobody could be asked. The page must not wait for ever.
       return false;
+    }
+  }
+
+  /** While the engine puts a document in place, it refuses the answer. An open question keeps the next page from hearing anybody. */
+  async #answerDialog(session: Session, accept: boolean): Promise<void> {
+    const answer = () => session.send("Page.handleJavaScriptDialog", { accept });
+    try {
+      await answer();
+    } catch {
+      await this.#navigation.next?.ended;
+      await answer().catch(() => {}); // The question went with its page.
     }
   }
 
@@ -188,18 +199,11 @@ export class EnginePage extends Emitter<OwnEvents> implements Page {
       this.#end();
       if (goal !== null) this.emit("stuck", goal);
     });
-    session.on("Page.javascriptDialogOpening", async (dialog) => {
+    session.on("Page.javascriptDialogOpening", (dialog) => {
       // In a real window, Chromium asks the person itself.
       if (dialog.type !== "beforeunload" && !engine.process.options.headless) return;
-      const accept = dialog.type === "beforeunload" ? this.#mayLeave() : await this.#askPerson(dialog);
-      const answer = () => session.send("Page.handleJavaScriptDialog", { accept });
-      try {
-        await answer();
-      } catch {
-        // While the engine puts a document in place, it refuses this. An open question would keep the next page from hearing anybody.
-        await this.#navigation.placing?.ended;
-        await answer().catch(() => {}); // The question went with its page.
-      }
+      const answer = dialog.type === "beforeunload" ? Promise.resolve(this.#mayLeave()) : this.#askPerson(dialog);
+      this.#navigation.question = answer.then((accept) => void this.#answerDialog(session, accept));
     });
     await Promise.all([
       session.send("Page.enable"),

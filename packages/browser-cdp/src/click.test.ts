@@ -175,6 +175,10 @@ describe("a click does what a person would mean by it, on the page and in a fram
       `<div role="gridcell" style="width: 200px"><button ${tell("clicked")}>target`,
     ],
     [
+      "on a column's header that is wider than what sorts by it",
+      `<div role="columnheader" style="width: 200px"><span ${tell("clicked")}>target`,
+    ],
+    [
       "on a card whose buttons leave only its edge free",
       `<div role="group" aria-label="target" ${tell("clicked")} style="width: 200px; padding: 3px">
         ${`<button ${tell("wrong")} style="width: 50%; height: 60px">Delete</button>`.repeat(2)}`,

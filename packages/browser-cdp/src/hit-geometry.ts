@@ -34,8 +34,8 @@ export async function pointAt(
 ): Promise<Point> {
   await call.send("DOM.scrollIntoViewIfNeeded", { objectId }, world.session);
   for (let tries = 0; tries < 3; tries++) {
-    const { point, pressed } = await findTarget(call, world, objectId);
-    if (tries === 0) await check();
+    // Whatever speaks against the element also tells why no such place was found.
+    const { point, pressed } = await findTarget(call, world, objectId).finally(tries === 0 ? check : null);
     const place = await movePointer(call, world, point);
     // The engine is asked about whole points only. What is smaller may lie beside the pointer.
     if (!(await call.value(world, "hovered", [], objectId))) continue;

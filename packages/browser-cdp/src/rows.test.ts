@@ -53,6 +53,12 @@ describe("an agent that has seen a list deletes and fills in what it meant, or n
       "deleted person 4. typed for person 5.",
     ],
     ["when the click scrolls the list", async () => [await (await seen("Delete")).click(15)], ["STALE_REF"], ""],
+    [
+      "when the list draws the row elsewhere, and what was seen is out of sight",
+      async () => [await (await seen("Delete")).click(19)],
+      ["STALE_REF"],
+      "",
+    ],
     ["when the text scrolls the list", async () => [await (await seen("Note")).fill(15)], ["STALE_REF"], ""],
     [
       "when the list was scrolled until the same element was there again",

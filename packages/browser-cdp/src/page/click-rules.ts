@@ -98,9 +98,10 @@ export function targetsOf(element: Element): (Element | Text)[] {
   const targets = [element, ...labelsOf(element)];
   const words = firstWords(element);
   if (words === null) return targets;
-  // A cell is often larger than its one button, and does nothing beside it.
+  // A cell is often wider than its one button, and a column's header than what sorts by it. Beside these, nothing happens.
   const saysAll = (inner: Element) => isPressable(inner) && namingText(inner) === namingText(element);
-  return hitsInside(element, words, saysAll) ? [words, ...targets] : [...targets, words];
+  const isTooWide = matches(element, "[role=columnheader]") || hitsInside(element, words, saysAll);
+  return isTooWide ? [words, ...targets] : [...targets, words];
 }
 
 function firstWords(element: Element): Text | null {

@@ -65,10 +65,13 @@ export class Workbench {
     const form = element<HTMLFormElement>("write");
     const field = element<HTMLTextAreaElement>("text");
     const send = element<HTMLButtonElement>("send");
-    const enable = () => {
+    // A reload, as by F5, would else lose it: the browser keeps no fields of a page that isn't to be stored.
+    field.value = sessionStorage.getItem("draft") ?? "";
+    const follow = () => {
       send.disabled = field.value.trim() === "";
+      sessionStorage.setItem("draft", field.value);
     };
-    field.addEventListener("input", enable);
+    field.addEventListener("input", follow);
     field.addEventListener("keydown", (event) => {
       // While a word is being composed, Enter belongs to that.
       if (event.key !== "Enter" || event.shiftKey || event.isComposing) return;
@@ -81,10 +84,10 @@ export class Workbench {
       if (text === "") return;
       field.value = "";
       field.focus();
-      enable();
+      follow();
       this.#talk.send(text).catch(ignoreLostLine);
     });
-    enable();
+    follow();
     field.focus();
   }
 

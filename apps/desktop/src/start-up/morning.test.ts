@@ -53,7 +53,11 @@ test("a person's morning leaves no error on any console or log", async (context)
   assert.equal(await letAgent(page, "readContext", ""), "Thanks\nEnjoy your meal");
 
   await page.holds(shows("What should I know first?"));
-  await write(page, "I have done it");
+  await page.focus("textbox", "Message to Helper");
+  await page.write("I have ");
+  await page.evaluate("globalThis.isOld = true; location.reload()");
+  await page.holds(`!globalThis.isOld && document.getElementById("text")?.value === "I have "`);
+  await write(page, "done it");
   await page.evaluate(`{
     const language = document.getElementById("language");
     language.value = "zh-CN";

@@ -46,7 +46,9 @@ export class Guest {
     this.page.on("opened", (session) => {
       session.parent!.send("Browser.setDownloadBehavior", { behavior: "deny" }).catch(ignoreGone);
     });
-    this.page.on("loaded", () => this.#describe({ "guest-url": this.page.url() }));
+    for (const event of ["loaded", "moved"] as const) {
+      this.page.on(event, () => this.#describe({ "guest-url": this.page.url() }));
+    }
     this.page.on("document", (shown) => {
       shown.on("title", (title) => this.#describe({ "guest-title": JSON.parse(title) }));
       shown.on("copied", (item) => void home.writeClipboard(JSON.parse(item)).catch(ignoreGone));

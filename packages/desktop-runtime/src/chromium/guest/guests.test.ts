@@ -59,8 +59,9 @@ before(async () => {
       response.end("onfetch = (event) => event.respondWith(fetch(event.request))");
     },
     "/held": (_request, response) => void (hold === null ? response.end("held") : hold(response)),
-    "/letter": `<!doctype html><body style="height: 400px"
-      onclick="location.href = 'mailto:somebody@localhost'; confirm('Sent?')"></body>`,
+    "/letter": `<!doctype html><style>body > * { position: absolute; width: 180px; height: 30px }</style>
+      <button style="top: 40px" onclick="location.href = 'mailto:somebody@localhost'; confirm('Sent?')">send</button>
+      <a style="top: 340px" href="/held?linked">elsewhere</a>`,
     "/late": (_request, response) => void setTimeout(() => response.end("late"), 3000),
     "/blue": "<!doctype html><body style='background: #0000ff'></body>",
   });
@@ -95,6 +96,11 @@ async function send(page: Page, guest: Page, call: string): Promise<void> {
   await run(page, `document.querySelector("quillmoor-guest").${call}; 0`);
   await left;
   await arrival(guest, guest.url());
+}
+
+/** Done when the guest's element tells that the guest, or the one that has taken its place, shows this. */
+async function shows(page: Page, path: string): Promise<void> {
+  await becomes(page, `document.querySelector("quillmoor-guest").getAttribute("guest-url") === "${site.url(path)}"`);
 }
 
 /** The person chooses another address for the guest. */
@@ -200,6 +206,15 @@ test("a page that hangs is left for another address, and by a reload", async (t)
   }
 });
 
+test("the address follows a page that moves within its document", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/red"));
+  await run(guest, `history.pushState(0, "", "/red?step=2"); 0`);
+  await shows(page, "/red?step=2");
+  await visit(page, site.url("/red?step=2#end"));
+  await shows(page, "/red?step=2#end");
+});
+
 test("a page that warns of unsaved work is left by its own link, and the next one hears the person", async (t) => {
   const page = await real.openPage(t, site.url("/"));
   const guest = await show(page, site.url("/form"));
@@ -246,12 +261,12 @@ test("a new document is known as the person's choice, or as the page's own", asy
   assert.deepEqual(sent, [true, false, true]);
 });
 
-/** The person chooses an address whose server keeps them waiting, until this is called. */
-async function visitHeld(page: Page): Promise<() => void> {
+/** Done when this has led to "/held": the server keeps the answer back until the result is called. */
+async function untilHeld(go: Promise<unknown>): Promise<() => void> {
   const asked = new Promise<() => void>((resolve) => {
     hold = (response) => resolve(() => response.end("held"));
   });
-  await visit(page, site.url("/held"));
+  await go;
   const release = await asked;
   return () => {
     hold = null;
@@ -262,20 +277,20 @@ async function visitHeld(page: Page): Promise<() => void> {
 test("a page can be used while the next one's server is silent, and its own ways count less", async (t) => {
   const page = await real.openPage(t, site.url("/"));
   const guest = await show(page, site.url("/letter"));
-  const release = await visitHeld(page);
+  const release = await untilHeld(visit(page, site.url("/held")));
   await click(page, 50, 50);
   await becomes(page, `document.querySelector("quillmoor-dialog") !== null`);
-  await press(page, "Enter");
   release();
   await arrival(guest, site.url("/held"));
 });
 
 test("a link that is clicked while another address is awaited is the newer wish", async (t) => {
   const page = await real.openPage(t, site.url("/"));
-  const guest = await show(page, site.url("/form"));
-  await visitHeld(page);
-  await click(page, 50, 135);
-  await arrival(guest, site.url("/next"));
+  const guest = await show(page, site.url("/letter"));
+  await untilHeld(visit(page, site.url("/held")));
+  const release = await untilHeld(click(page, 50, 350));
+  release();
+  await arrival(guest, site.url("/held?linked"));
 });
 
 test("a page that hangs carries out an old click in vain: the address that was chosen since counts", async (t) => {
@@ -300,7 +315,7 @@ for (const [how, end] of [
   test(`an address is shown although the page before it ${how} meanwhile`, async (t) => {
     const page = await real.openPage(t, site.url("/"));
     const guest = await show(page, site.url("/red"));
-    await visitHeld(page);
+    await untilHeld(visit(page, site.url("/held")));
     hold = null;
     end(guest).catch(() => {}); // The answer goes with the page.
     await becomes(
@@ -317,7 +332,7 @@ test("a page that hangs once it has begun to go elsewhere is left for another ad
   await run(guest, `setTimeout(() => { location.href = "/next"; setTimeout(() => { for (;;); }); }); 0`);
   await begun;
   await visit(page, site.url("/blue"));
-  await becomes(page, `document.querySelector("quillmoor-guest").getAttribute("guest-url") === "${site.url("/blue")}"`);
+  await shows(page, "/blue");
 });
 
 test("a tab waits for a server that is silent, also behind a service worker", async (t) => {

@@ -1,7 +1,7 @@
 import type { Protocol } from "devtools-protocol";
 
-/** A document on its way into the main frame of a page is in one of these states, mostly in this order. */
-export type DocumentState =
+/** Where a document is on its way into the main frame of a page, mostly in this order. */
+type Place =
   /** The old page is asked whether it may be left. */
   | "leaving"
   /** A server is awaited. Meanwhile, the old page can be used. */
@@ -9,12 +9,14 @@ export type DocumentState =
   /** It has arrived, and the engine puts it in the place of the old one. */
   | "placing"
   /** The same, but in its last moment the old one has sent the page elsewhere. */
-  | "overtaken"
-  | Ending;
+  | "overtaken";
 
+/** How that way has ended. */
 export type Ending =
   /** The page shows it. */
   | "there"
+  /** The page has shown it, but goes where the old one had sent it. */
+  | "left"
   /** The desktop doesn't let the page go there. */
   | "refused"
   /** The server has sent something else. */
@@ -25,7 +27,7 @@ export type Ending =
 export class NextDocument {
   /** The engine's name for its load. */
   readonly loaderId: string;
-  state: DocumentState = "leaving";
+  state: Place | Ending = "leaving";
   readonly #address: string | null;
   /** The engine's name for its last request. */
   #requestId: string | undefined;
@@ -51,7 +53,7 @@ export class NextDocument {
     return this.#ended.promise;
   }
 
-  enter(state: "asking" | "placing" | "overtaken"): void {
+  enter(state: Place): void {
     this.state = state;
     this.#since = performance.now();
   }

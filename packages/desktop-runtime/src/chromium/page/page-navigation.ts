@@ -12,6 +12,8 @@ export interface NavigationEvents extends PageEvents {
   sentAway(): void;
   /** What is wanted needs another page. */
   stuck(url: string): void;
+  /** The page shows another place in the same document. */
+  moved(): void;
 }
 
 /** What the main frame of a page shows, and what is on its way there. */
@@ -32,9 +34,7 @@ export class PageNavigation implements PageGuard {
   constructor(page: Pick<Emitter<NavigationEvents>, "on" | "emit">, documents: PageDocuments) {
     this.#page = page;
     this.#documents = documents;
-    page.on("press", () => {
-      if (this.#wish !== null) this.#wish.isOutdated = true;
-    });
+    page.on("press", () => this.#wish?.outdate());
   }
 
   watch(session: Session): void {
@@ -60,7 +60,9 @@ export class PageNavigation implements PageGuard {
       if (frame.id === main) this.#show(frame);
     });
     session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
-      if (frameId === main) this.url = url;
+      if (frameId !== main) return;
+      this.url = url;
+      this.#page.emit("moved");
     });
     let isFirst = true;
     session.on("Page.lifecycleEvent", ({ frameId, name }) => {
@@ -173,7 +175,7 @@ export class PageNavigation implements PageGuard {
     const document = next?.loaderId === loaderId ? next : new NextDocument(loaderId, url);
     // Some ask no server: those of a service worker, or of an address that has none.
     this.place(document);
-    this.end(document, document.state === "overtaken" ? "lost" : "there");
+    this.end(document, document.state === "overtaken" ? "left" : "there");
     // Whether the old document may be left, nobody says any more.
     if (this.next?.state === "leaving" && !this.isNew) this.end(this.next, "lost");
     this.url = unreachableUrl ?? url + (urlFragment ?? "");

@@ -71,6 +71,12 @@ export class PageWish {
     }
   }
 
+  /** The person uses the page. */
+  outdate(): void {
+    // They may already see what they have wished for.
+    if (this.document?.state !== "left") this.isOutdated = true;
+  }
+
   begin(document: NextDocument): void {
     this.document = document;
     document.ended.then(this.#end);
@@ -89,7 +95,7 @@ export class PageWish {
       if (this.#isOver) return;
       ending = await this.#go();
       tries++;
-    } while (ending === "lost" && tries < MOST_TRIES);
+    } while ((ending === "lost" || ending === "left") && tries < MOST_TRIES);
     if (ending === "refused") return;
     if (ending === "there") await this.#frame.loaded;
     else if (this.document !== null) this.#failure ??= "no document has come";
@@ -165,9 +171,10 @@ export class PageWish {
   /** The engine has all that it needs. Also where nothing answers, a document comes, which says so. */
   #hear(failure: string | undefined): void {
     this.#failure = failure ?? null;
-    if (this.document === null) return;
-    if (failure === "net::ERR_ABORTED") this.#frame.end(this.document, "lost");
-    else this.#frame.place(this.document);
+    const { next } = this.#frame;
+    if (next === null || next !== this.document) return;
+    if (failure === "net::ERR_ABORTED") this.#frame.end(next, "lost");
+    else this.#frame.place(next);
   }
 
   async #moveInHistory(by: -1 | 1): Promise<void> {

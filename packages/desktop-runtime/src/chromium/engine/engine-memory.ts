@@ -65,7 +65,12 @@ function rewrite<Content extends object>(path: string, change: (content: Content
   const before = JSON.stringify(content);
   change(content);
   const after = JSON.stringify(content);
-  if (after !== before) replacePrivateFile(path, after);
+  if (after === before) return;
+  try {
+    replacePrivateFile(path, after);
+  } catch {
+    // On a full disk, the engine may start all the same.
+  }
 }
 
 /** Nobody reads them. What can't be deleted now goes with the next engine's. */

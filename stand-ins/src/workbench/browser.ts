@@ -18,6 +18,7 @@ export class Browser {
   #tabs: BrowserTab[] = [];
   #selected: BrowserTab | null = null;
   #isOpen = false;
+  #isKept = true;
 
   constructor(desktop: DesktopBridge, texts: Texts, notify: (text: string) => void) {
     this.#desktop = desktop;
@@ -136,7 +137,11 @@ export class Browser {
   #change(): void {
     this.#show();
     const tabs = this.#tabs.map(({ stored }) => stored);
-    void this.#store.save({ isOpen: this.#isOpen, selected: this.#selected?.id ?? null, tabs });
+    this.#store.save({ isOpen: this.#isOpen, selected: this.#selected?.id ?? null, tabs }).catch(() => {
+      // After its first failure, as on a full disk, the desktop keeps nothing until it is started again.
+      if (this.#isKept) this.#notify(this.#texts.tabsNotKept);
+      this.#isKept = false;
+    });
   }
 
   #show(): void {

@@ -36,6 +36,7 @@ export interface Texts {
   readonly closeTab: (name: string) => string;
   readonly address: string;
   readonly noWebAddress: (text: string) => string;
+  readonly tabsNotKept: string;
   readonly back: string;
   readonly forward: string;
   readonly reload: string;
@@ -90,6 +91,8 @@ const ENGLISH: Texts = {
   closeTab: (name) => `Close ${name}`,
   address: "Address",
   noWebAddress: (text) => `This isn't the address of a web page: ${text}`,
+  tabsNotKept:
+    "Your tabs can't be saved any more. Make sure that the disk has room, then quit Quillmoor and start it again.",
   back: "Back",
   forward: "Forward",
   reload: "Reload",
@@ -158,6 +161,7 @@ const CHINESE: Texts = {
   closeTab: (name) => `关闭 ${name}`,
   address: "地址",
   noWebAddress: (text) => `这不是网页地址：${text}`,
+  tabsNotKept: "标签页已无法保存。请确认磁盘有可用空间，然后退出并重新启动 Quillmoor。",
   back: "后退",
   forward: "前进",
   reload: "重新加载",

@@ -62,8 +62,11 @@ export class BrowserTab {
   }
 
   show(texts: Texts, isSelected: boolean): void {
-    const name = (this.#url === BLANK ? "" : this.#title) || this.address || texts.newTab;
+    const address = this.address.replace(/^https?:\/\//, "");
+    const name = (this.#url === BLANK ? "" : this.#title) || address || texts.newTab;
     setText(this.#select, name);
+    this.#select.title = name;
+    if (isSelected && this.#select.ariaSelected !== "true") this.label.scrollIntoView({ block: "nearest" });
     this.#select.ariaSelected = String(isSelected);
     this.#close.ariaLabel = texts.closeTab(name);
     this.guest.hidden = !isSelected;

@@ -14,23 +14,25 @@ export async function evaluateDesktopQuit(
   withdrawn?: AbortSignal,
 ): Promise<QuitDecision> {
   const tasks = desktop.powerSave.activeCount;
-  if (source !== "app")
-    return tasks === 0 || (await warnOfTasks(desktop, source, tasks, withdrawn)) ? "quit" : "cancel";
+  if (source !== "app") {
+    if (tasks === 0) return "quit";
+    const { response } = await ask(desktop, taskWarning(desktop, source, tasks), withdrawn);
+    return response === 1 ? "quit" : "cancel";
+  }
   const relay = isRelayUplink(desktop);
   if (!relay && tasks === 0) return "quit";
   const behavior = readChoice(desktop.productStorage, BEHAVIOR_KEY, ["ask", "hide", "quit"]);
-  return behavior === "ask" ? askWhatToDo(desktop, relay, tasks, withdrawn) : behavior;
+  if (behavior !== "ask") return behavior;
+  const { response, checkboxChecked } = await ask(desktop, whatToDo(desktop, relay, tasks), withdrawn);
+  const decision = (["hide", "quit"] as const)[response];
+  if (!decision) return "cancel";
+  if (checkboxChecked) remember(desktop, decision);
+  return decision;
 }
 
-/** Answers whether the person quits anyway. */
-async function warnOfTasks(
-  desktop: DesktopState,
-  source: "tray" | "update",
-  tasks: number,
-  withdrawn?: AbortSignal,
-): Promise<boolean> {
+function taskWarning(desktop: DesktopState, source: "tray" | "update", tasks: number): Question {
   const text = (id: DesktopTextId) => desktopText(desktop.locale, id, { count: tasks });
-  const { response } = await ask(desktop, withdrawn, {
+  return {
     kind: "warning",
     message: text("desktop.quitConfirm.tasks.title"),
     detail: text(source === "tray" ? "desktop.quitConfirm.trayTasks.detail" : "desktop.quitConfirm.updateTasks.detail"),
@@ -40,19 +42,13 @@ async function warnOfTasks(
     ],
     defaultButton: 0,
     cancelButton: 0,
-  });
-  return response === 1;
+  };
 }
 
-async function askWhatToDo(
-  desktop: DesktopState,
-  relay: boolean,
-  tasks: number,
-  withdrawn?: AbortSignal,
-): Promise<QuitDecision> {
+function whatToDo(desktop: DesktopState, relay: boolean, tasks: number): Question {
   const text = (id: DesktopTextId) => desktopText(desktop.locale, id, { count: tasks });
   const running = relay ? (tasks > 0 ? "both" : "relay") : "tasks";
-  const { response, checkboxChecked } = await ask(desktop, withdrawn, {
+  return {
     kind: "question",
     message: text(`desktop.quitConfirm.${running}.title`),
     detail: text("desktop.quitConfirm.app.detail"),
@@ -64,11 +60,7 @@ async function askWhatToDo(
     defaultButton: 0,
     cancelButton: 2,
     checkbox: text("desktop.quitConfirm.remember"),
-  });
-  const decision = (["hide", "quit"] as const)[response];
-  if (!decision) return "cancel";
-  if (checkboxChecked) remember(desktop, decision);
-  return decision;
+  };
 }
 
 /** A choice that can't be kept is asked for again next time. It holds for now all the same. */
@@ -80,7 +72,7 @@ function remember({ productStorage }: DesktopState, decision: QuitDecision): voi
   }
 }
 
-function ask({ runtime, mainWindow }: DesktopState, withdrawn: AbortSignal | undefined, question: Question) {
+function ask({ runtime, mainWindow }: DesktopState, question: Question, withdrawn?: AbortSignal) {
   if (!mainWindow || mainWindow.destroyed || !mainWindow.visible) return runtime.ask(question, undefined, withdrawn);
   // It may lie behind another program's.
   mainWindow.show();

@@ -118,13 +118,14 @@ class GuestView {
     if (this.#canvas.width !== width) this.#canvas.width = width;
     if (this.#canvas.height !== height) this.#canvas.height = height;
     this.#canvas.getContext("2d", { alpha: false })?.drawImage(image, 0, 0);
-    Object.assign(this.#canvas.style, { width: `${pageWidth}px`, height: `${pageHeight}px`, visibility: "" });
+    Object.assign(this.#canvas.style, { width: `${pageWidth}px`, height: `${pageHeight}px` });
+    this.#surface.className = "";
   }
 
   /** The page is gone: its last picture would look as if it were there. */
   clear(): void {
     this.#shownPicture = ++this.#lastPicture;
-    this.#canvas.style.visibility = "hidden";
+    this.#surface.className = "lost";
   }
 
   end(): void {
@@ -241,6 +242,12 @@ LOOKS.replaceSync(`
   :host { display: inline-block; position: relative; overflow: hidden; }
   div { width: 100%; height: 100%; touch-action: none; }
   canvas { display: block; pointer-events: none; }
+  .lost canvas { visibility: hidden; }
+  .lost::after { content: "This page has crashed. Reload it to go on."; position: absolute; inset: 25% 10% auto;
+    text-align: center; font: 15px system-ui, sans-serif; color: #666; animation: wait 2s; }
+  /* The next page may be on its way. */
+  @keyframes wait { from, to { visibility: hidden; } }
+  :host(:lang(zh)) .lost::after { content: "此页面已崩溃。请重新加载。"; }
   textarea { position: absolute; left: 0; top: 0; width: 1px; height: 1px; padding: 0; border: 0; opacity: 0;
     resize: none; pointer-events: none; }
 `);

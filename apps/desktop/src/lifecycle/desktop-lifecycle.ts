@@ -101,7 +101,6 @@ export class DesktopLifecycle {
     this.#question = question;
     try {
       const decision = await this.#ports.confirmQuit(source, question.signal);
-      if (this.#stopping) return;
       if (decision === "quit") await this.quit();
       else if (decision === "hide") this.hide();
     } catch (error) {

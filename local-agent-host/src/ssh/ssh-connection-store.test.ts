@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import fs, {
+import {
   chmodSync,
   existsSync,
   mkdirSync,
@@ -14,11 +14,11 @@ import fs, {
   truncateSync,
   writeFileSync,
 } from "node:fs";
-import { syncBuiltinESMExports } from "node:module";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import { type TestContext, test } from "node:test";
 import { fileURLToPath } from "node:url";
+import { fillDisk } from "@quillmoor/encoding/testing/replaced-fs";
 import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import type { SqlMigration } from "@quillmoor/sql/contract";
 import { STORE_MIGRATIONS } from "@quillmoor/sqlite-node/store-migrations.generated";
@@ -295,12 +295,7 @@ test("a known_hosts file keeps its line when the disk is full", async (t) => {
   const { directory, serverId } = await makeUsedDirectory(t);
   const store = await openStore(t, directory);
   store.writeKnownHosts(serverId);
-  const write = t.mock.method(fs, "writeFileSync", () => {
-    throw new Error("no space left on device");
-  });
-  syncBuiltinESMExports();
-  assert.throws(() => store.writeKnownHosts(serverId), { message: "no space left on device" });
-  write.mock.restore();
-  syncBuiltinESMExports();
+  fillDisk(t);
+  assert.throws(() => store.writeKnownHosts(serverId), { code: "ENOSPC" });
   assert.equal(readFileSync(knownHostsPath(directory, serverId), "utf8"), `${HOST_KEY}\n`);
 });

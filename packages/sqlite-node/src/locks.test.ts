@@ -1,8 +1,7 @@
 import assert from "node:assert/strict";
 import { type ChildProcessByStdio, spawn } from "node:child_process";
 import { once } from "node:events";
-import fs, { chmodSync, mkdirSync, readFileSync, statSync, utimesSync, writeFileSync } from "node:fs";
-import { syncBuiltinESMExports } from "node:module";
+import { chmodSync, mkdirSync, readFileSync, statSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { DatabaseSync } from "node:sqlite";
 import type { Readable, Writable } from "node:stream";
@@ -11,6 +10,7 @@ import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 import type { Worker } from "node:worker_threads";
 import { asOrdinaryUser, withoutModes } from "@quillmoor/encoding/testing/ordinary-user";
+import { fillDisk } from "@quillmoor/encoding/testing/replaced-fs";
 import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import { ownerEntry, WorkerOwner } from "@quillmoor/worker-owner/client";
 import { takeExclusiveFile } from "./exclusive-file.ts";
@@ -146,14 +146,9 @@ test("a file that can't be written locks nobody, and says so", { skip: withoutMo
 test("a writer that lets go while the disk is full leaves the lock free", (t) => {
   const path = newPath();
   const release = acquireProcessWriter(path);
-  const full = Object.assign(new Error("no space left on device"), { code: "ENOSPC" });
-  const write = t.mock.method(fs, "writeFileSync", () => {
-    throw full;
-  });
-  syncBuiltinESMExports();
-  assert.throws(release, full);
-  write.mock.restore();
-  syncBuiltinESMExports();
+  const makeRoom = fillDisk(t);
+  assert.throws(release, { code: "ENOSPC" });
+  makeRoom();
   acquireProcessWriter(path)();
 });
 

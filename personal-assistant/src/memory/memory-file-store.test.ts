@@ -13,9 +13,9 @@ import {
 } from "node:fs";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
+import { replaceFs } from "@quillmoor/encoding/testing/replaced-fs";
 import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import { loadProfile } from "../profile/profile.ts";
-import { replaceFs } from "../testing/replaced-fs.ts";
 import { TestAssistant } from "../testing/test-assistant.ts";
 import { MemoryFileStore } from "./memory-file-store.ts";
 

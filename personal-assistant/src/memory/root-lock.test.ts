@@ -6,11 +6,11 @@ import { join } from "node:path";
 import { test } from "node:test";
 import { setImmediate } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
+import { replaceFs } from "@quillmoor/encoding/testing/replaced-fs";
 import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import { createPrivateFile } from "@quillmoor/private-files/private-files";
 import { takeExclusiveFile } from "@quillmoor/sqlite-node/exclusive-file";
 import { processStat } from "@quillmoor/sqlite-node/process-stat";
-import { replaceFs } from "../testing/replaced-fs.ts";
 import { RootLock } from "./root-lock.ts";
 
 const BUSY = { message: "Memory root is busy", code: "MEMORY_BUSY" };

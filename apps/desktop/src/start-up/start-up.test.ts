@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
-import fs, { readdirSync } from "node:fs";
-import { syncBuiltinESMExports } from "node:module";
+import { readdirSync } from "node:fs";
 import { test } from "node:test";
+import { fillDisk } from "@quillmoor/encoding/testing/replaced-fs";
 import { loadProfile } from "../testing/load-profile.ts";
 import { claimProfile, showFailedStart, startUp } from "./start-up.ts";
 
@@ -47,12 +47,7 @@ test("the next launch waits for the profile of a desktop whose start has failed"
 
 test("a start that fails on a full disk says so, and no more", async (context) => {
   const { desktop, runtime, profile } = loadProfile(context);
-  const write = context.mock.method(fs, "writeFileSync", () => {
-    throw Object.assign(new Error("no space left on device"), { code: "ENOSPC" });
-  });
-  syncBuiltinESMExports();
+  fillDisk(context);
   await showFailedStart(desktop, new Error("Quillmoor Daemon did not become ready"));
-  write.mock.restore();
-  syncBuiltinESMExports();
   assert.equal(runtime.errors[0]?.text, `There is no space left on the disk of ${profile}.`);
 });

@@ -1,11 +1,11 @@
 import assert from "node:assert/strict";
 import { once } from "node:events";
-import fs, { existsSync, mkdirSync, readFileSync, rmdirSync, rmSync, statSync, writeFileSync } from "node:fs";
-import { syncBuiltinESMExports } from "node:module";
+import { existsSync, mkdirSync, readFileSync, rmdirSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { type TestContext, test } from "node:test";
 import { setTimeout } from "node:timers/promises";
+import { replaceFs } from "@quillmoor/encoding/testing/replaced-fs";
 import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import { EnvironmentLaunchIssuer } from "@quillmoor/execution-environment/environment-launch-issuer";
 import { textOf } from "../../testing/terminal-log.ts";
@@ -192,13 +192,10 @@ test("a socket is closed to other users before they could connect", { skip: wind
   t.after(() => process.umask(umask));
   const { home, endpoint } = makeDirectory(t);
   const found: number[] = [];
-  const chmod = t.mock.method(fs, "chmodSync", (path: string) => {
+  replaceFs(t, "chmodSync", () => (path) => {
     if (path === endpoint) found.push(statSync(path).mode & 0o077);
   });
-  syncBuiltinESMExports();
   const stop = await startTerminalPtyOwner(home, endpoint);
-  chmod.mock.restore();
-  syncBuiltinESMExports();
   await stop();
   assert.deepEqual([found, process.umask()], [[0], 0]);
 });

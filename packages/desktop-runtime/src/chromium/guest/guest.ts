@@ -26,6 +26,8 @@ export class Guest {
   readonly #name: string;
   readonly #pictures: GuestPictures;
   readonly #questions: GuestQuestions;
+  /** Done when the document has painted something, with false when it has gone before. */
+  #isPainted = Promise.resolve(true);
 
   /** `name` is the element's, in the document that shows the guest. */
   constructor(home: GuestHome, partition: EnginePartition, owner: EnginePage, document: PageDocument, name: string) {
@@ -50,6 +52,10 @@ export class Guest {
       this.page.on(event, () => this.#describe({ "guest-url": this.page.url() }));
     }
     this.page.on("document", (shown) => {
+      this.#isPainted = new Promise((resolve) => {
+        shown.on("painted", () => resolve(true));
+        shown.on("left", () => resolve(false));
+      });
       shown.on("title", (title) => this.#describe({ "guest-title": JSON.parse(title) }));
       shown.on("copied", (item) => void home.writeClipboard(JSON.parse(item)).catch(ignoreGone));
     });
@@ -58,7 +64,7 @@ export class Guest {
 
   /** What the page world tells of the guest's element. */
   hear(what: string, value: unknown): void {
-    if (what === "input") this.#input(value as GuestInput);
+    if (what === "input") void this.#input(value as GuestInput);
     else if (what === "pointer") this.page.emit("pointer", value as Point & { leave: boolean });
     else if (what === "drawn") this.#pictures.acknowledge();
     else if (what === "focus") this.#focus(value as boolean);
@@ -71,8 +77,13 @@ export class Guest {
     else this.page.go(value as Step);
   }
 
-  #input({ method, params }: GuestInput): void {
+  /**
+   * Not before the page has painted something. It may hang, and the engine would ask it what is under the mouse: when another
+   * page then takes its place, that one is deaf for 5 s.
+   */
+  async #input({ method, params }: GuestInput): Promise<void> {
     if (isPress(params)) this.page.emit("press");
+    if (!(await this.#isPainted)) return;
     this.page.change((session) => session.send(method as "Input.dispatchMouseEvent", params as never));
   }
 

@@ -7,6 +7,7 @@ export function serveAsGuest(): void {
   drawDropdowns();
   endPointerLocks();
   leaveFullScreenByEscape();
+  if (self === top) reportFirstPaint();
 }
 
 /** No person copies more, but a page may put any text in the place of what they copy. */
@@ -75,4 +76,9 @@ function leaveFullScreenByEscape(): void {
   };
   // Before the page's own listeners, which may keep the key for themselves.
   addEventListener("keydown", leave, { capture: true });
+}
+
+function reportFirstPaint(): void {
+  // The first is called just before the page is painted, the second after it.
+  requestAnimationFrame(() => requestAnimationFrame(() => tellDesktop("painted", "")));
 }

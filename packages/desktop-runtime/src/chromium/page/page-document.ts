@@ -40,6 +40,7 @@ interface Tidings {
   answer: Tiding;
   copied: Tiding;
   guest: Tiding;
+  painted: Tiding;
   left(): void;
   caughtUp(): void;
 }

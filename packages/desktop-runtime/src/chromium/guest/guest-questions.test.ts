@@ -1,21 +1,49 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
 import type { Question } from "../../contract/runtime.ts";
+import { Emitter } from "../../emitter.ts";
 import type { EnginePage } from "../page/page.ts";
 import { GuestQuestions } from "./guest-questions.ts";
 
-/** The question that the person gets from a page of "shop.example". */
-async function asked(dialog: { type?: "alert" | "confirm"; message?: string; url?: string }): Promise<Question> {
-  let shown: Question | undefined;
-  const page = { url: () => "https://shop.example/cart", backgroundThrottling: true, on: () => () => {} };
-  const questions = new GuestQuestions(page as unknown as EnginePage, async (question) => {
-    shown = question;
+interface Dialog {
+  type?: "alert" | "confirm";
+  message?: string;
+  url?: string;
+}
+
+/** A page of "shop.example" that asks the person. */
+function ask({ type = "alert", message = "Saved", url = "https://shop.example/cart" }: Dialog) {
+  const shown: Question[] = [];
+  const facts = { url: () => "https://shop.example/cart", backgroundThrottling: true };
+  const page = Object.assign(new Emitter(), facts) as unknown as EnginePage;
+  const questions = new GuestQuestions(page, async (question) => {
+    shown.push(question);
     return { response: 0, checkboxChecked: false };
   });
-  const { type = "alert", message = "Saved", url = page.url() } = dialog;
-  await questions.answer({ type, message, url, frameId: "", hasBrowserHandler: false });
-  return shown!;
+  const answer = questions.answer({ type, message, url, frameId: "", hasBrowserHandler: false });
+  return { page, questions, shown, answer };
 }
+
+/** The question that the person gets. */
+async function asked(dialog: Dialog): Promise<Question> {
+  const { questions, shown, answer } = ask(dialog);
+  questions.show(true);
+  await answer;
+  return shown[0]!;
+}
+
+test("a page asks only once the person sees it, and never when they send it elsewhere before", async () => {
+  const { questions, shown, answer } = ask({ type: "confirm" });
+  await new Promise(setImmediate);
+  assert.equal(shown.length, 0);
+  questions.show(true);
+  assert.equal(await answer, true);
+
+  const left = ask({ type: "confirm" });
+  left.page.emit("sentAway");
+  assert.equal(await left.answer, false);
+  assert.equal(left.shown.length, 0);
+});
 
 test("a page's question begins with the page's site, also from a frame that has none", async () => {
   for (const [url, site] of [

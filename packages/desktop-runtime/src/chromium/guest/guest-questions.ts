@@ -11,7 +11,7 @@ const MAX_TEXT_LENGTH = 10_000;
 const ENGLISH = { ok: "OK", cancel: "Cancel", silence: "Don't show this page's questions again" };
 const CHINESE = { ok: "确定", cancel: "取消", silence: "不再显示此页面的对话框" };
 
-/** What a page asks the person by `alert` and `confirm`. It waits for the answer. */
+/** What a page asks the person by `alert` and `confirm`. It waits for the answer, and asks only once it is seen. */
 export class GuestQuestions {
   readonly #page: EnginePage;
   readonly #ask: Ask;
@@ -19,6 +19,9 @@ export class GuestQuestions {
   #isSilenced = false;
   /** Withdraws the question that is open. */
   #withdrawn = new AbortController();
+  #isSeen = false;
+  /** Done when the person sees the page. */
+  #seen = Promise.withResolvers<void>();
 
   constructor(page: EnginePage, ask: Ask) {
     this.#page = page;
@@ -31,6 +34,14 @@ export class GuestQuestions {
       this.#hasAsked = false;
       this.#isSilenced = false;
     });
+  }
+
+  /** Over another tab, or without the window, nobody would know who asks. */
+  show(isSeen: boolean): void {
+    if (isSeen === this.#isSeen) return;
+    this.#isSeen = isSeen;
+    if (isSeen) this.#seen.resolve();
+    else this.#seen = Promise.withResolvers();
   }
 
   /** When an agent gets to work, nobody may be there to give an answer. */
@@ -54,7 +65,10 @@ export class GuestQuestions {
     const events = ["throttlingChange", "rendererGone", "destroyed"] as const;
     const offs = events.map((event) => this.#page.on(event, () => withdrawn.abort()));
     try {
-      const { response, checkboxChecked } = await this.#ask(question, withdrawn.signal);
+      const { signal } = withdrawn;
+      await Promise.race([this.#seen.promise, new Promise((resolve) => signal.addEventListener("abort", resolve))]);
+      if (signal.aborted) return false;
+      const { response, checkboxChecked } = await this.#ask(question, signal);
       this.#isSilenced = checkboxChecked;
       return response === 0;
     } finally {

@@ -68,8 +68,13 @@ export class Guest {
     else if (what === "pointer") this.page.emit("pointer", value as Point & { leave: boolean });
     else if (what === "drawn") this.#pictures.acknowledge();
     else if (what === "focus") this.#focus(value as boolean);
-    else if (what === "look") this.#pictures.follow(value as GuestLook);
+    else if (what === "look") this.#look(value as GuestLook);
     else this.#leave(what, value as string);
+  }
+
+  #look(look: GuestLook): void {
+    this.#pictures.follow(look);
+    this.#questions.show(look.visible);
   }
 
   #leave(what: string, value: string): void {

@@ -27,6 +27,8 @@ const END_MS = 2000;
 const DIRECTORY_PATIENCE_MS = 5000;
 const RETRY_MS = 100;
 const KEPT_ERROR_LENGTH = 2000;
+const NO_SCREEN =
+  "Chromium may not open windows on this display. Start Quillmoor from a terminal of your own desktop session.";
 
 /** What the last engine called itself, without the word that tells sites that there is no window. */
 let plainUserAgent: string | undefined;
@@ -63,6 +65,8 @@ export class EngineProcess {
         await engine.end();
         if (isHanging) throw new Error("Chromium has started, but doesn't answer");
         if (!engine.#foundDirectoryInUse() || performance.now() > deadline) {
+          // As for whoever has become another user, or works on this machine from afar.
+          if (engine.#errors.includes("Missing X server")) throw new Error(NO_SCREEN);
           throw new Error(`Chromium didn't start (${engine.ending}): ${engine.#errors.trim()}`);
         }
       } finally {

@@ -120,6 +120,15 @@ test("an engine that never answers is given up, and the first page says so", asy
   window.destroy();
 });
 
+test("who may not use the display is told so, and not what Chromium says of it", async (t) => {
+  const programs = temporaryDirectory(t);
+  const program = `#!/bin/sh\necho "[7:7:ERROR:x11.cc] Missing X server or \\$DISPLAY" >&2\nexit 1\n`;
+  writeFileSync(join(programs, "chromium"), program, { mode: 0o755 });
+  const window = createWindowWith(t, programs);
+  await assert.rejects(window.page.load(site.url("/")), { message: /^Chromium may not open windows on this display/ });
+  window.destroy();
+});
+
 test("without Chromium, the first page says what to install, and its window can be closed", async (t) => {
   const window = createWindowWith(t, "");
   await assert.rejects(window.page.load(site.url("/")), {

@@ -20,14 +20,20 @@ export class MessageLog {
   readonly #shown = new Map<string, HTMLElement>();
   /** How far the view stands from the end of the log. */
   #fromEnd = 0;
+  #size = "";
 
   constructor(log: HTMLElement, end: HTMLElement) {
     this.#log = log;
     this.#end = end;
+    const size = () => `${log.clientWidth}x${log.clientHeight}`;
     log.addEventListener("scroll", () => {
-      this.#fromEnd = log.scrollHeight - log.scrollTop - log.clientHeight;
+      // A new size moves the view too, and this is heard first.
+      if (size() === this.#size) this.#fromEnd = log.scrollHeight - log.scrollTop - log.clientHeight;
     });
-    new ResizeObserver(() => this.#stay()).observe(log);
+    new ResizeObserver(() => {
+      this.#size = size();
+      this.#stay();
+    }).observe(log);
   }
 
   show(messages: readonly ShownMessage[], locale: string): void {

@@ -6,14 +6,9 @@ import { after, beforeEach, test } from "node:test";
 import { openFile, openUrl, pickDirectory, registerScheme, showError } from "./programs.ts";
 
 const root = mkdtempSync(join(tmpdir(), "quillmoor-programs-"));
-const { PATH, DISPLAY, WAYLAND_DISPLAY, LANGUAGE = "", LC_ALL = "" } = process.env;
+const { PATH, DISPLAY, WAYLAND_DISPLAY } = process.env;
 after(() => {
-  Object.assign(
-    process.env,
-    { PATH, LANGUAGE, LC_ALL },
-    DISPLAY && { DISPLAY },
-    WAYLAND_DISPLAY && { WAYLAND_DISPLAY },
-  );
+  Object.assign(process.env, { PATH }, DISPLAY && { DISPLAY }, WAYLAND_DISPLAY && { WAYLAND_DISPLAY });
   rmSync(root, { recursive: true, force: true });
 });
 
@@ -50,8 +45,8 @@ test("a folder is picked with zenity, else with kdialog, and a cancelled pick is
   await assert.rejects(pickDirectory("Pick"), /needs a display/);
 });
 
-test("a dialog can show every letter, and speaks the person's language", async () => {
-  Object.assign(process.env, { LANGUAGE: "", LC_ALL: "pt_BR" });
+test("a dialog can show every letter, and speaks the person's language", async (t) => {
+  t.mock.property(process, "env", { ...process.env, LANGUAGE: "", LC_ALL: "pt_BR" });
   install("zenity", 'echo "$LANGUAGE in $LC_ALL"');
   install("locale", "echo ISO-8859-1");
   assert.equal(await pickDirectory("选择项目文件夹"), "pt_BR in C.UTF-8");

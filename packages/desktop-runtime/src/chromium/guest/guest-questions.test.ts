@@ -62,11 +62,7 @@ test("of a text without end, the person gets the beginning", async () => {
 });
 
 test("a page's question has buttons in the person's language", async (t) => {
-  const { LANGUAGE } = process.env;
-  t.after(() => {
-    if (LANGUAGE === undefined) delete process.env.LANGUAGE;
-    else process.env.LANGUAGE = LANGUAGE;
-  });
+  t.mock.property(process, "env", { ...process.env });
   for (const [language, ...buttons] of [
     ["zh_CN", "确定", "取消"],
     ["de:zh_CN", "OK", "Cancel"],

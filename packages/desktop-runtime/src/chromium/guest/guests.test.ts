@@ -318,10 +318,7 @@ for (const [how, end] of [
     await untilHeld(visit(page, site.url("/held")));
     hold = null;
     end(guest).catch(() => {}); // The answer goes with the page.
-    await becomes(
-      page,
-      `document.querySelector("quillmoor-guest").getAttribute("guest-url") === "${site.url("/held")}"`,
-    );
+    await shows(page, "/held");
   });
 }
 

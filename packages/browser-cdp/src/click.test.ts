@@ -184,6 +184,10 @@ describe("a click does what a person would mean by it, on the page and in a fram
         ${`<button ${tell("wrong")} style="width: 50%; height: 60px">Delete</button>`.repeat(2)}`,
     ],
     [
+      "on the word of a tab, and not on the cross in its middle that nobody can tell from a picture",
+      `<div role="tab" ${tell("clicked")} style="display: inline-block">target <i ${tell("wrong")} style="display: inline-block; width: 150px">×</i>`,
+    ],
+    [
       "on what moves on when the pointer comes, and on again",
       `<style>button { position: absolute; left: 0; width: 60px }</style><button ${tell("wrong")}>next</button><button ${tell("clicked")}>target</button>
         <script>

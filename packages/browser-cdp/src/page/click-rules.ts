@@ -93,15 +93,14 @@ function holdsOne(element: Element, isSuch: (inner: Element) => boolean): boolea
   return count === 1;
 }
 
-/** What a person may click for the element, in this order: itself, its labels, and the first words in it that are its own. */
+/**
+ * What a person may click for the element, in this order: the first words in it that are its own, itself, and its labels. Beside
+ * its words, a cell may do nothing, and a tab have a cross that closes it.
+ */
 export function targetsOf(element: Element): (Element | Text)[] {
-  const targets = [element, ...labelsOf(element)];
   const words = firstWords(element);
-  if (words === null) return targets;
-  // A cell is often wider than its one button, and a column's header than what sorts by it. Beside these, nothing happens.
-  const saysAll = (inner: Element) => isPressable(inner) && namingText(inner) === namingText(element);
-  const isTooWide = matches(element, "[role=columnheader]") || hitsInside(element, words, saysAll);
-  return isTooWide ? [words, ...targets] : [...targets, words];
+  const targets = [element, ...labelsOf(element)];
+  return words === null ? targets : [words, ...targets];
 }
 
 function firstWords(element: Element): Text | null {

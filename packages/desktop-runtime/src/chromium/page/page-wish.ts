@@ -77,9 +77,14 @@ export class PageWish {
     if (this.document?.state !== "left") this.isOutdated = true;
   }
 
+  /** The engine loads a document of the wanted address. */
   begin(document: NextDocument): void {
     this.document = document;
-    document.ended.then(this.#end);
+    const end = this.#end;
+    document.ended.then((how) => {
+      // The first may come from an older wish for the same address.
+      if (document === this.document) end(how);
+    });
   }
 
   stop(why: string): void {

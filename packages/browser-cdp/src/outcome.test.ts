@@ -50,7 +50,8 @@ for (const [name, operate] of Object.entries<Operate>({
       agent.onCommand = null;
       ended = left > 0;
       outcomes.add(outcome);
-      await agent.owner.send("Runtime.evaluate", { expression: "0" }); // What the page tells comes before the answer.
+      // What the page tells comes before the answer, also when that is that the page has been reloaded.
+      await agent.owner.send("Runtime.evaluate", { expression: "0" }).catch(() => {});
       if (outcome === "not-dispatched") assert.deepEqual(noticed, []);
     }
     assert.ok(outcomes.has("not-dispatched") && outcomes.has("done"));

@@ -196,22 +196,23 @@ export class Engine {
   }
 }
 
-/** Whether another request follows. */
-function leadsOn({
-  request,
-  responseStatusCode = 0,
-  responseHeaders = [],
-}: Protocol.Fetch.RequestPausedEvent): boolean {
-  if (![301, 302, 303, 307, 308].includes(responseStatusCode)) return false;
+/** Where a redirect leads. One without an address is an answer like others. */
+function redirection({ request, responseStatusCode = 0, responseHeaders = [] }: Protocol.Fetch.RequestPausedEvent) {
+  if (![301, 302, 303, 307, 308].includes(responseStatusCode)) return null;
   const location = responseHeaders.find(({ name }) => name.toLowerCase() === "location")?.value;
-  return location !== undefined && /^https?:$/.test(URL.parse(location, request.url)?.protocol ?? "");
+  return location === undefined ? null : URL.parse(location, request.url);
+}
+
+/** Whether another request follows. */
+function leadsOn(answer: Protocol.Fetch.RequestPausedEvent): boolean {
+  return /^https?:$/.test(redirection(answer)?.protocol ?? "");
 }
 
 /** Whether this takes the place of the old document, be it only to say what has failed. It may also be a file, or nothing. */
 function bringsDocument(answer: Protocol.Fetch.RequestPausedEvent): boolean {
   const { responseStatusCode: status, responseHeaders = [], responseErrorReason } = answer;
   if (status === undefined) return responseErrorReason !== "Aborted";
-  if ([204, 205, 301, 302, 303, 307, 308].includes(status)) return false;
+  if ([204, 205].includes(status) || redirection(answer) !== null) return false;
   return !responseHeaders.some(
     ({ name, value }) => name.toLowerCase() === "content-disposition" && /^\s*attachment/i.test(value),
   );

@@ -39,7 +39,7 @@ export class NextDocument {
     this.#address = bareAddress(url);
   }
 
-  /** How long it has been in its state. */
+  /** How long it has been where it is. */
   get age(): number {
     return performance.now() - this.#since;
   }
@@ -53,7 +53,7 @@ export class NextDocument {
     return this.#ended.promise;
   }
 
-  enter(state: Place): void {
+  enter(state: "asking" | "placing"): void {
     this.state = state;
     this.#since = performance.now();
   }

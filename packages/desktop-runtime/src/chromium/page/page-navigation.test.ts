@@ -19,6 +19,7 @@ before(async () => {
       response.end(`<!doctype html><body style="margin: 0"><iframe style="border: 0" src="${frame}"></iframe>`);
     },
     "/new-window": `<!doctype html><body style="margin: 0"><a target="_blank" href="/popup">open</a>`,
+    "/nowhere": (_request, response) => response.writeHead(302).end("Nowhere"),
     "/stops": `<!doctype html><img src="/never"><script>stop()</script>`,
     "/never": () => {},
     "/unsaved": "<!doctype html><script>onbeforeunload = (event) => event.preventDefault()</script>",
@@ -80,6 +81,11 @@ test("a page that stops its own loading has loaded", async (t) => {
   const page = await real.openPage(t, site.url("/"));
   await page.load(site.url("/stops"));
   assert.equal(page.url(), site.url("/stops"));
+});
+
+test("a redirect that leads nowhere is a page", async (t) => {
+  const page = await real.openPage(t, site.url("/nowhere"));
+  assert.equal(await run(page, "document.body.textContent"), "Nowhere");
 });
 
 test("an answer that is no document leaves the old one, and announces none", async (t) => {

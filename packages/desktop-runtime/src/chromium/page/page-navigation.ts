@@ -163,7 +163,8 @@ export class PageNavigation implements PageGuard {
     if (isWanted) wish.begin(next);
     else if (next !== null && wish?.isOutdated) wish.stop("The person has gone elsewhere from the old page");
     if (this.next?.isBeingPlaced && !isWanted) {
-      this.next.enter("overtaken");
+      // Its time goes on: the engine may have given it up.
+      this.next.state = "overtaken";
     } else {
       this.end(this.next, "lost");
       this.next = next;

@@ -109,8 +109,8 @@ export class PageWish {
 
   /** Done when the engine can be told where to go. */
   async #makeRoom(): Promise<void> {
-    // A new page has nothing that could hang.
-    let isAwake = this.#frame.isNew;
+    // A new page has nothing that could hang, and one that the old page has sent on is on its way.
+    let isAwake = this.#frame.isNew || this.document?.state === "left";
     while (!this.#isOver) {
       const { next } = this.#frame;
       if (next?.isBeingPlaced) {

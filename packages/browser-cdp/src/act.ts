@@ -1,7 +1,7 @@
 import type { Protocol } from "devtools-protocol";
 import { type BrowserAutomationError, failure } from "./automation-errors.ts";
 import type { ElementReference } from "./element-snapshots.ts";
-import { pointAt } from "./hit-geometry.ts";
+import { bringIntoView, pointAt } from "./hit-geometry.ts";
 import { press as pressKeys } from "./keys.ts";
 import type { OperationCall } from "./operation-call.ts";
 import type { AutomationInputs } from "./requests.ts";
@@ -25,6 +25,8 @@ export async function fill(call: OperationCall, input: AutomationInputs["fill"])
   const assertFocused = async (message: string) => {
     if (!(await call.value(world, "focused", [], objectId))) throw failure("ELEMENT_NOT_ACTIONABLE", message);
   };
+  // The focus would scroll there too, but then the row could change until the text comes.
+  await bringIntoView(call, world, objectId);
   await call.send("DOM.focus", { objectId }, world.session);
   await call.render();
   await assertFocused("Browser element did not retain focus");

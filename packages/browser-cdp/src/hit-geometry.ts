@@ -45,6 +45,20 @@ export async function pointAt(
   throw obscured();
 }
 
+/** Scrolls to an element, and waits until it rests: long tables use their elements for other rows then. */
+export async function bringIntoView(call: OperationCall, world: AutomationWorld, objectId: string): Promise<void> {
+  await call.send("DOM.scrollIntoViewIfNeeded", { objectId }, world.session);
+  const patience = performance.now() + LONGEST_MOVE_MS;
+  let before: string;
+  let place = await placeOf(call, world, objectId);
+  do {
+    before = place;
+    await call.render();
+    await call.value(world, "rendered", []);
+    place = await placeOf(call, world, objectId);
+  } while (place !== before && performance.now() < patience);
+}
+
 function obscured(): Error {
   return failure("ELEMENT_OBSCURED", "Browser element has no visible hit point");
 }
@@ -61,14 +75,13 @@ async function movePointer(call: OperationCall, world: AutomationWorld, { x, y }
 }
 
 async function findTarget(call: OperationCall, world: AutomationWorld, objectId: string): Promise<Target> {
-  const placeNow = async () => String((await call.send("DOM.getContentQuads", { objectId }, world.session)).quads);
   const patience = performance.now() + LONGEST_MOVE_MS;
   for (let isInMiddle = false; ; ) {
-    const before = await placeNow();
+    const before = await placeOf(call, world, objectId);
     try {
       const target = await chooseVisibleTarget(call, world, objectId);
       // Many pages let things slide in when they are scrolled to: a click would press what comes after them.
-      if ((await placeNow()) === before || performance.now() > patience) return target;
+      if ((await placeOf(call, world, objectId)) === before || performance.now() > patience) return target;
     } catch (error) {
       // Some lists take no clicks while they are scrolled, and dialogs need a moment to go.
       if ((error as BrowserAutomationError).code !== "ELEMENT_OBSCURED" || performance.now() > patience) throw error;
@@ -77,6 +90,10 @@ async function findTarget(call: OperationCall, world: AutomationWorld, objectId:
       isInMiddle = true;
     }
   }
+}
+
+async function placeOf(call: OperationCall, world: AutomationWorld, objectId: string): Promise<string> {
+  return String((await call.send("DOM.getContentQuads", { objectId }, world.session)).quads);
 }
 
 async function chooseVisibleTarget(call: OperationCall, world: AutomationWorld, objectId: string): Promise<Target> {

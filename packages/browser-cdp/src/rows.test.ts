@@ -6,7 +6,10 @@ import { pagesForTests } from "./real-pages.fixture.ts";
 const real = await pagesForTests();
 const agent = await Agent.in(await real.open(real.serve("")));
 
-/** A list of 300 people that draws them with 20 rows, and uses these for others when it is scrolled or somebody has gone. */
+/**
+ * A list of 300 people that draws them with 20 rows, and uses these for others a moment after it was scrolled, or when
+ * somebody has gone.
+ */
 const LIST = `<output style="position: fixed; bottom: 0"></output>
   <div id="list" style="height: 390px; overflow: auto"><div style="height: 9000px"><div id="rows" style="position: relative">
     ${`<p style="margin: 0; height: 30px"><b></b> <u style="display: inline-block; width: 200px"></u> <span><button>Edit</button> <button>Delete</button></span>
@@ -19,7 +22,11 @@ const LIST = `<output style="position: fixed; bottom: 0"></output>
       rows.style.top = first * 30 + "px";
       [...rows.children].forEach((row, i) => { row.firstChild.textContent = people[first + i]; });
     };
-    list.onscroll = draw;
+    let drawing;
+    list.onscroll = () => {
+      clearTimeout(drawing);
+      drawing = setTimeout(draw, 50);
+    };
     draw();
     const tell = (text) => { document.querySelector("output").textContent += text + ". "; };
     rows.oninput = ({ target }) => tell("typed for " + target.parentNode.firstChild.textContent);

@@ -58,7 +58,12 @@ before(async () => {
       response.setHeader("content-type", "text/javascript");
       response.end("onfetch = (event) => event.respondWith(fetch(event.request))");
     },
-    "/held": (_request, response) => void (hold === null ? response.end("held") : hold(response)),
+    "/held": (_request, response) => {
+      // Else a step back finds it in the engine's cache, and nothing holds it.
+      response.setHeader("cache-control", "no-store");
+      if (hold === null) response.end("held");
+      else hold(response);
+    },
     "/letter": `<!doctype html><style>body > * { position: absolute; width: 180px; height: 30px }</style>
       <button style="top: 40px" onclick="location.href = 'mailto:somebody@localhost'; confirm('Sent?')">send</button>
       <a style="top: 340px" href="/held?linked">elsewhere</a>`,

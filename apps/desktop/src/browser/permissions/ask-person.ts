@@ -1,11 +1,7 @@
 import type { Question } from "@quillmoor/desktop-runtime/contract/runtime";
 import type { DesktopState } from "../../desktop-state.ts";
 import { readBrowserEntry } from "../browser-metadata.ts";
-import {
-  type AskingDocument,
-  BrowserPermissionPolicy,
-  type PermissionPromptResult,
-} from "./browser-permission-policy.ts";
+import { BrowserPermissionPolicy, type PermissionPromptResult } from "./browser-permission-policy.ts";
 import { type BrowserPermissionKind, PERMISSION_LABELS } from "./kinds.ts";
 
 /** What the person allows sites, kept in the profile. Its browser storage must be open by now. */
@@ -16,7 +12,7 @@ export function createSitePermissions(desktop: DesktopState): BrowserPermissionP
       read: () => readBrowserEntry(storage, "permissions"),
       write: (decisions) => storage.write("permissions", JSON.stringify(decisions)),
     },
-    (origin, kind, document) => askPerson(desktop, origin, kind, document),
+    (origin, kind, withdrawn) => askPerson(desktop, origin, kind, withdrawn),
   );
 }
 
@@ -24,7 +20,7 @@ async function askPerson(
   { runtime, mainWindow }: DesktopState,
   origin: string,
   kind: BrowserPermissionKind,
-  { left }: AskingDocument,
+  withdrawn: AbortSignal,
 ): Promise<PermissionPromptResult> {
   if (mainWindow === null || mainWindow.destroyed) return { allow: false, remember: false };
   const question: Question = {
@@ -36,6 +32,6 @@ async function askPerson(
     cancelButton: 0,
     checkbox: "记住此网站的选择",
   };
-  const { response, checkboxChecked } = await runtime.ask(question, mainWindow, left);
+  const { response, checkboxChecked } = await runtime.ask(question, mainWindow, withdrawn);
   return { allow: response === 1, remember: checkboxChecked };
 }

@@ -23,7 +23,7 @@ export interface AskingDocument {
 type PermissionPrompt = (
   origin: string,
   kind: BrowserPermissionKind,
-  document: AskingDocument,
+  withdrawn: AbortSignal,
 ) => Promise<PermissionPromptResult>;
 
 /** Decides what a site may do in one partition, and asks the person where nothing is decided yet. */
@@ -54,7 +54,7 @@ export class BrowserPermissionPolicy {
     let answer = this.#pending.get(key);
     if (answer === undefined) {
       if (!document.mayAsk()) return false;
-      answer = this.#prompt(origin, kind, document)
+      answer = this.#prompt(origin, kind, document.left)
         .then((result) => isCurrent() && this.#settle(key, result))
         .finally(() => this.#pending.delete(key));
       this.#pending.set(key, answer);

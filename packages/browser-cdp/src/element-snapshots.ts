@@ -28,8 +28,8 @@ export class ElementSnapshots {
   /** What the other rows said in which elements of the same role and name stood. */
   otherRows(revision: number, { metadata }: ElementReference): number[][] {
     return [...(this.#kept.get(revision)?.values() ?? [])]
-      .map((other) => other.metadata)
-      .filter(({ role, name, row }) => role === metadata.role && name === metadata.name && row !== metadata.row)
+      .map((reference) => reference.metadata)
+      .filter((other) => other !== metadata && other.role === metadata.role && other.name === metadata.name)
       .map(({ row }) => row.says);
   }
 

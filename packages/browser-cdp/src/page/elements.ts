@@ -41,7 +41,7 @@ export const textOf = getter(CharacterData, "data");
 export const clientRects = method(Element, "getClientRects");
 export const isConnected = getter(Node, "isConnected");
 const tagName = getter(Element, "tagName");
-export const attribute = method(Element, "getAttribute");
+const attribute = method(Element, "getAttribute");
 const hasAttribute = method(Element, "hasAttribute");
 const matches = method(Element, "matches");
 

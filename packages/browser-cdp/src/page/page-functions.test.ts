@@ -223,6 +223,13 @@ describe("an agent may act on an element", () => {
       "STALE_REF",
     ],
     [
+      "unless it is the only one of its kind, and what it belongs to has become another thing",
+      `<main><h1>Ann</h1><button id="x">Delete</button></main>`,
+      `document.querySelector("h1").textContent = "Ben"; document.body.style.marginTop = "100px"`,
+      false,
+      "STALE_REF",
+    ],
+    [
       "that is a row itself, whatever becomes of the others",
       `<ul><li>Ann<li id="x" tabindex="0">Ben</ul>`,
       `x.previousSibling.innerHTML = "<p>Cleo<p>Dan<p>Eva"`,

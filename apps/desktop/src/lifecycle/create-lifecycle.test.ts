@@ -18,16 +18,15 @@ test("the system's request to quit is questioned while a task runs, and an urgen
   assert.deepEqual([exits, runtime.questions.all.length], [[0], 1]);
 });
 
-test("who wants to quit once more is asked anew, as the new request wants it and where it can be seen now", async (t) => {
+test("who wants to quit once more gets the question anew, where it can be seen now", async (t) => {
   const { desktop, runtime, exits, startTurn } = await openDesktop(t);
   startTurn("a");
-  const first = desktop.lifecycle.requestQuit("app");
+  const first = desktop.lifecycle.requestQuit("tray");
   const overlooked = await runtime.questions.next();
   runtime.windows[0]?.close();
   const second = desktop.lifecycle.requestQuit("tray");
   const seen = await runtime.questions.next();
   assert.deepEqual([overlooked.on, seen.on, exits], [desktop.mainWindow, null, []]);
-  assert.deepEqual([overlooked.question.kind, seen.question.kind], ["question", "warning"]);
   seen.press("Quit Completely");
   await Promise.all([first, second]);
   assert.deepEqual(exits, [0]);

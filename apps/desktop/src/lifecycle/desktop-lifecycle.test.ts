@@ -128,27 +128,23 @@ for (const [what, ports, expected] of [
   });
 }
 
-test("a second request to quit takes the place of the first, and an update waits for neither", async () => {
+test("a second request to quit waits for the answer to the first", async () => {
   const answers: PromiseWithResolvers<QuitDecision>[] = [];
-  const confirmQuit: DesktopLifecyclePorts["confirmQuit"] = (_, withdrawn) => {
+  const confirmQuit = () => {
     const answer = Promise.withResolvers<QuitDecision>();
-    withdrawn?.addEventListener("abort", () => answer.resolve("cancel"));
     answers.push(answer);
     return answer.promise;
   };
   const { runtime, lifecycle, done } = openLifecycle({ confirmQuit });
   await lifecycle.showFirstWindow();
-  const overlooked = lifecycle.requestQuit("app");
-  const seen = lifecycle.requestQuit("tray");
-  await overlooked;
+  const asked = [lifecycle.requestQuit("app"), lifecycle.requestQuit("tray")];
   assert.equal(await lifecycle.confirmAndStopForUpdate(failing("Installed")), "cancelled");
-  assert.equal(runtime.windows[0]?.visible, true);
-  answers[1]?.resolve("hide");
-  await seen;
-  assert.equal(runtime.windows[0]?.visible, false);
+  answers[0]?.resolve("hide");
+  await Promise.all(asked);
+  assert.deepEqual([answers.length, runtime.windows[0]?.visible], [1, false]);
 
   const failed = lifecycle.requestQuit("app");
-  answers[2]?.reject(new Error("No screen"));
+  answers[1]?.reject(new Error("No screen"));
   await failed;
   assert.deepEqual([lifecycle.quitting, done], [false, ["No screen"]]);
 });

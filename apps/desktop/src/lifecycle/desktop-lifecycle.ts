@@ -35,8 +35,9 @@ export class DesktopLifecycle {
   /** The show in progress, unless it was overtaken. */
   #opening: Promise<void> | undefined;
   #creating: Promise<void> | undefined;
-  /** Withdraws the question whether to quit, while the person thinks about it. */
-  #question: AbortController | undefined;
+  #confirming: Promise<void> | undefined;
+  /** Withdraws the open question. */
+  #question = new AbortController();
   #stopping: Promise<void> | undefined;
 
   constructor(ports: DesktopLifecyclePorts) {
@@ -93,21 +94,14 @@ export class DesktopLifecycle {
   }
 
   /** Quits, hides or goes on, as the person decides. */
-  async requestQuit(source: QuitSource): Promise<void> {
+  requestQuit(source: QuitSource): Promise<void> {
     if (this.#stopping) return this.#stopping;
     // Who wants to quit once more has lost sight of the question, and gets it anew.
-    this.#question?.abort();
-    const question = new AbortController();
-    this.#question = question;
-    try {
-      const decision = await this.#ports.confirmQuit(source, question.signal);
-      if (decision === "quit") await this.quit();
-      else if (decision === "hide") this.hide();
-    } catch (error) {
-      this.#ports.reportError(error);
-    } finally {
-      if (this.#question === question) this.#question = undefined;
-    }
+    this.#question.abort();
+    this.#confirming ??= this.#confirm(source).finally(() => {
+      this.#confirming = undefined;
+    });
+    return this.#confirming;
   }
 
   /** Stops everything and ends the process, without a question. */
@@ -125,7 +119,7 @@ export class DesktopLifecycle {
     handoff: () => unknown,
     { beforeStop }: { beforeStop?: () => Promise<void> } = {},
   ): Promise<"installed" | "cancelled"> {
-    if (this.#stopping || this.#question) return "cancelled";
+    if (this.#stopping || this.#confirming) return "cancelled";
     if ((await this.#ports.confirmQuit("update")) !== "quit" || this.#quitting) return "cancelled";
     await beforeStop?.();
     // That may have taken long enough for somebody to quit.
@@ -148,6 +142,26 @@ export class DesktopLifecycle {
       await this.#creating;
     }
     if (!overtaken()) this.#liveWindow()?.show();
+  }
+
+  async #confirm(source: QuitSource): Promise<void> {
+    try {
+      const decision = await this.#ask(source);
+      if (this.#stopping) return;
+      if (decision === "quit") await this.quit();
+      else if (decision === "hide") this.hide();
+    } catch (error) {
+      this.#ports.reportError(error);
+    }
+  }
+
+  async #ask(source: QuitSource): Promise<QuitDecision> {
+    for (;;) {
+      this.#question = new AbortController();
+      const { signal } = this.#question;
+      const decision = await this.#ports.confirmQuit(source, signal);
+      if (!signal.aborted || decision !== "cancel" || this.#quitting) return decision;
+    }
   }
 
   async #stopAndExit(): Promise<void> {

@@ -197,6 +197,10 @@ describe("a click does what a person would mean by it, on the page and in a fram
         </script>`,
     ],
     [
+      "on an item that is all about a picture of the same name",
+      `<div role="option" aria-label="target" style="text-align: center"><button aria-label="target" ${tell("clicked")}><img alt="">`,
+    ],
+    [
       "on an item of a menu that is all about its link",
       `<li role="menuitem" tabindex="0" style="text-align: center"><a href="#x" ${tell("clicked")}>target`,
     ],
@@ -236,6 +240,12 @@ describe("a click is refused, and touches nothing,", () => {
       "when it lies in a menu that was closed by making it see-through",
       `<div onclick="this.textContent = 'clicked'" style="position: absolute; inset: 0">behind</div>
         <div style="position: absolute; opacity: 0; pointer-events: none"><div><input type="checkbox" aria-label="target">`,
+      "ELEMENT_OBSCURED",
+    ],
+    [
+      "when only its neighbour takes clicks, which lies over it",
+      `<div style="pointer-events: none"><input type="checkbox" aria-label="target">
+        <b onclick="this.textContent = 'clicked'" style="position: absolute; inset: 0; pointer-events: auto">neighbour`,
       "ELEMENT_OBSCURED",
     ],
     [

@@ -25,7 +25,6 @@ export class GuestPictures {
   /** Done when everything is done that the engine was to do for the pictures. */
   #turn = Promise.resolve();
   #last = "";
-  #lastSize = "";
   #lastTaken = 0;
   /** The engine's name for the pictures since it last began. */
   #series: number | null = null;
@@ -71,8 +70,7 @@ export class GuestPictures {
     const { monotonicTimestamp: taken = this.#lastTaken, deviceWidth, deviceHeight } = metadata;
     const size = `${deviceWidth}x${deviceHeight}`;
     // A page that enters or leaves its full screen gets the size of the engine's window.
-    if (size !== this.#lastSize) this.#inTurn((session) => this.#setSize(session));
-    this.#lastSize = size;
+    if (!this.#last.startsWith(`${size} `)) this.#inTurn((session) => this.#setSize(session));
     const picture = `${size} ${data}`;
     const isNew = picture !== this.#last;
     // The engine packs several pictures at once, and an older one may be ready last.

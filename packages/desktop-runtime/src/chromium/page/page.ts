@@ -157,8 +157,10 @@ export class EnginePage extends Emitter<OwnEvents> implements Page {
     return this.closing;
   }
 
-  async #askPerson(dialog: Protocol.Page.JavascriptDialogOpeningEvent): Promise<boolean> {
-    if (this.#navigation.isMakingRoom) return false;
+  async #askPerson(session: Session, dialog: Protocol.Page.JavascriptDialogOpeningEvent): Promise<boolean> {
+    // A page of another site has a process of its own, which may go on for a moment when the page has been left.
+    const isLeft = dialog.frameId === session.targetId && originOf(dialog.url) !== originOf(this.url());
+    if (isLeft || this.#navigation.isMakingRoom) return false;
     try {
       return (await this.#parts.ask?.(dialog)) ?? false;
     } catch {
@@ -202,7 +204,8 @@ export class EnginePage extends Emitter<OwnEvents> implements Page {
     session.on("Page.javascriptDialogOpening", (dialog) => {
       // In a real window, Chromium asks the person itself.
       if (dialog.type !== "beforeunload" && !engine.process.options.headless) return;
-      const answer = dialog.type === "beforeunload" ? Promise.resolve(this.#mayLeave()) : this.#askPerson(dialog);
+      const answer =
+        dialog.type === "beforeunload" ? Promise.resolve(this.#mayLeave()) : this.#askPerson(session, dialog);
       this.#navigation.question = answer.then((accept) => void this.#answerDialog(session, accept));
     });
     await Promise.all([
@@ -245,4 +248,8 @@ export class EnginePage extends Emitter<OwnEvents> implements Page {
     this.#release();
     this.emit("destroyed");
   }
+}
+
+function originOf(url: string): string | undefined {
+  return URL.parse(url)?.origin;
 }

@@ -61,7 +61,7 @@ export class PageWish {
 
   /** Done when all of the document is there, or when none comes and that is no failure. */
   async carryOut(): Promise<void> {
-    const watch = setInterval(() => this.#look(), LOOK_MS);
+    const watch = setInterval(() => this.#look(), LOOK_MS).unref();
     this.#takeSteps().then(this.#done.resolve, this.#done.reject);
     try {
       await this.#done.promise;

@@ -195,11 +195,12 @@ export class EnginePage extends Emitter<OwnEvents> implements Page {
       this.emit("rendererGone");
     });
     session.on("ended", () => {
-      const { goal } = this.#navigation;
+      const { goal, isNew } = this.#navigation;
       this.#documents.leave();
       if (this.partition.clearing) return;
       this.#end();
-      if (goal !== null) this.emit("stuck", goal);
+      // An address that ends its engine isn't asked for without end.
+      if (goal !== null && !isNew) this.emit("stuck", goal);
     });
     session.on("Page.javascriptDialogOpening", (dialog) => {
       // In a real window, Chromium asks the person itself.

@@ -169,7 +169,10 @@ export class EnginePage extends Emitter<OwnEvents> implements Page {
     }
   }
 
-  /** While the engine puts a document in place, it refuses the answer. An open question keeps the next page from hearing anybody. */
+  /**
+   * While the engine puts a document in place, it refuses the answer. It gets it again then: with an open question, the next
+   * page would hear nobody.
+   */
   async #answerDialog(session: Session, accept: boolean): Promise<void> {
     const answer = () => session.send("Page.handleJavaScriptDialog", { accept });
     try {

@@ -304,7 +304,7 @@ test("a page that hangs carries out an old click in vain: the address that was c
   guest.debugger.send("Runtime.evaluate", { expression: "for (;;);" }).catch(() => {});
   await click(page, 50, 135);
   await visit(page, site.url("/blue"));
-  await arrival(guest, site.url("/blue"));
+  await shows(page, "/blue");
 });
 
 async function killRenderers(guest: Page): Promise<void> {

@@ -103,7 +103,9 @@ export class PageWish {
     } while ((ending === "lost" || ending === "left") && tries < MOST_TRIES);
     if (ending === "refused") return;
     if (ending === "there") await this.#frame.loaded;
-    else if (this.document !== null) this.#failure ??= "no document has come";
+    // A page that is just closing has refused it, and gives no sign until it is gone: then another one shows this.
+    else await this.#givesSign();
+    if (ending !== "there" && this.document !== null) this.#failure ??= "no document has come";
     if (this.#failure !== null) throw new Error(`${this.url} didn't load: ${this.#failure}`);
   }
 
@@ -128,12 +130,16 @@ export class PageWish {
 
   /** Not for a page that is on its way: the engine keeps back what it is asked. */
   async #wakePage(): Promise<void> {
+    if ((await this.#givesSign()) || this.#isOver) return;
+    await Promise.race([this.#endScript(), delay(ENDING_MS)]);
+  }
+
+  #givesSign(): Promise<boolean> {
     const sign = this.#session.send("Runtime.evaluate", { expression: "0" }).then(
       () => true,
       () => true,
     );
-    if ((await Promise.race([sign, delay(SIGN_MS, false)])) || this.#isOver) return;
-    await Promise.race([this.#endScript(), delay(ENDING_MS)]);
+    return Promise.race([sign, delay(SIGN_MS, false)]);
   }
 
   #go(): Promise<Ending> {

@@ -86,6 +86,11 @@ export class PipeClient {
     return undefined;
   }
 
+  /** All sessions below the given one: those of a page are its frames of other sites. */
+  allBelow(session: Session): Session[] {
+    return [...this.#sessions.values()].filter(({ id }) => id !== undefined && this.below(session, id) !== undefined);
+  }
+
   /** `answer` is called before anything that the engine says after its answer. */
   request(session: Session, method: string, params: object | undefined, answer: OpenCommand["answer"]): void {
     const id = ++this.#lastId;
@@ -244,6 +249,10 @@ export class Session extends Emitter<SessionEvents> {
 
   below(id: string): Session | undefined {
     return this.#client.below(this, id);
+  }
+
+  allBelow(): Session[] {
+    return this.#client.allBelow(this);
   }
 
   hear(method: string, params: object | undefined): void {

@@ -64,6 +64,7 @@ before(async () => {
       if (hold === null) response.end("held");
       else hold(response);
     },
+    "/clings": "<!doctype html><script>onbeforeunload = () => { for (;;); }</script>",
     "/letter": `<!doctype html><style>body > * { position: absolute; width: 180px; height: 30px }</style>
       <button style="top: 40px" onclick="location.href = 'mailto:somebody@localhost'; confirm('Sent?')">send</button>
       <a style="top: 340px" href="/held?linked">elsewhere</a>`,
@@ -326,6 +327,13 @@ for (const [how, end] of [
     await shows(page, "/held");
   });
 }
+
+test("a page is left although a frame of another site hangs when it is asked", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  await show(page, site.url("/framing?path=/clings", "a.localhost"));
+  await visit(page, site.url("/blue"));
+  await shows(page, "/blue");
+});
 
 test("a page that hangs once it has begun to go elsewhere is left for another address", async (t) => {
   const page = await real.openPage(t, site.url("/"));

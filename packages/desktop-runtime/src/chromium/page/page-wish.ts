@@ -208,7 +208,9 @@ export class PageWish {
     if (next.age > LEAVING_MS * MOST_TRIES) next.enter("asking");
   }
 
+  /** Frames of other sites are asked too whether they may be left. */
   async #endScript(): Promise<void> {
-    await this.#session.send("Runtime.terminateExecution").catch(() => {}); // The page has gone meanwhile.
+    const sessions = [this.#session, ...this.#session.allBelow()];
+    await Promise.allSettled(sessions.map((session) => session.send("Runtime.terminateExecution")));
   }
 }

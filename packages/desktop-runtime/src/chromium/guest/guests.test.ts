@@ -64,7 +64,8 @@ before(async () => {
       if (hold === null) response.end("held");
       else hold(response);
     },
-    "/clings": "<!doctype html><script>onbeforeunload = () => { for (;;); }</script>",
+    "/clings": `<!doctype html><a style="position: fixed; inset: 0" href="/next">there</a>
+      <script>onbeforeunload = () => { for (;;); }</script>`,
     "/letter": `<!doctype html><style>body > * { position: absolute; width: 180px; height: 30px }</style>
       <button style="top: 40px" onclick="location.href = 'mailto:somebody@localhost'; confirm('Sent?')">send</button>
       <a style="top: 340px" href="/held?linked">elsewhere</a>`,
@@ -305,6 +306,15 @@ test("a page that hangs carries out an old click in vain: the address that was c
   guest.debugger.send("Runtime.evaluate", { expression: "for (;;);" }).catch(() => {});
   await click(page, 50, 135);
   await visit(page, site.url("/blue"));
+  await shows(page, "/blue");
+});
+
+test("a key that is pressed while a page hangs makes no older click newer than the address", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  await show(page, site.url("/clings"));
+  await click(page, 50, 50);
+  await visit(page, site.url("/blue"));
+  await press(page, "Escape");
   await shows(page, "/blue");
 });
 

@@ -34,7 +34,10 @@ export class PageNavigation implements PageGuard {
   constructor(page: Pick<Emitter<NavigationEvents>, "on" | "emit">, documents: PageDocuments) {
     this.#page = page;
     this.#documents = documents;
-    page.on("press", () => this.#wish?.outdate());
+    page.on("press", () => {
+      // Where the page is already going, it has been sent before the wish.
+      if (!this.wantsAway) this.#wish?.outdate();
+    });
   }
 
   watch(session: Session): void {

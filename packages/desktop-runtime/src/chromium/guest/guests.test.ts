@@ -311,8 +311,15 @@ test("a page that hangs carries out an old click in vain: the address that was c
 
 test("a key that is pressed while a page hangs makes no older click newer than the address", async (t) => {
   const page = await real.openPage(t, site.url("/"));
-  await show(page, site.url("/clings"));
+  const guest = await show(page, site.url("/clings"));
+  const clicked = new Promise<void>((resolve) => {
+    guest.debugger.on("message", (method) => {
+      if (method === "Page.frameRequestedNavigation") resolve();
+    });
+  });
+  await guest.debugger.send("Page.enable");
   await click(page, 50, 50);
+  await clicked;
   await visit(page, site.url("/blue"));
   await press(page, "Escape");
   await shows(page, "/blue");

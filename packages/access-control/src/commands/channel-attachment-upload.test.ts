@@ -94,6 +94,15 @@ test("uploads are held within bounds, and complete ones make room for new ones",
   assert.throws(() => start(cid, "d", 4 * 1024 * 1024), full);
 });
 
+test("files that were refused make room for others, too", () => {
+  const { ann, upload } = openDesk();
+  for (const clientMessageId of ["a", "b", "c", "d"]) {
+    const notAPicture = { clientMessageId, type: "image/png" };
+    assert.throws(() => upload(ann, notAPicture, bytesOf(4), 0), { message: "invalid_input" });
+  }
+  assert.ok(upload(ann, {}, bytesOf(4), 0).receipt);
+});
+
 test("files leave the memory also when nobody sends another one", (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });
   const { ann, upload } = openDesk();

@@ -52,9 +52,7 @@ export function receiveChannelAttachment(
   if (nextOffset !== total) return { nextOffset };
 
   const file = { name, type, bytes: upload.bytes };
-  const receipt = service.sendAttachment(context, channelId, clientMessageId, file, caption);
-  upload.complete = true;
-  return { nextOffset, receipt };
+  return { nextOffset, receipt: service.sendAttachment(context, channelId, clientMessageId, file, caption) };
 }
 
 interface Piece {
@@ -76,7 +74,6 @@ interface ChannelUpload {
   /** Bytes received so far, without a gap. */
   offset: number;
   touched: number;
-  complete: boolean;
 }
 
 /** The uploads of one service. Without a timer, the last files would stay in memory until somebody sends another one. */
@@ -139,7 +136,6 @@ function startUpload(uploads: Uploads, key: string, actorId: string, piece: Piec
     bytes: new Uint8Array(piece.total),
     offset: 0,
     touched: 0,
-    complete: false,
   };
   uploads.set(key, upload);
   return upload;
@@ -154,11 +150,12 @@ function hasRoom(uploads: Uploads, actorId: string, total: number): boolean {
   return uploads.size < HELD_UPLOADS && own < HELD_PER_ACTOR && bytes <= HELD_BYTES;
 }
 
-/** Uploads that are still receiving are never given up for others. */
+/** Uploads that are still receiving are never given up for others. A refused file goes like one that was sent. */
 function dropOldestComplete(uploads: Uploads): void {
   let oldest: [string, ChannelUpload] | undefined;
   for (const entry of uploads) {
-    if (entry[1].complete && (!oldest || entry[1].touched < oldest[1].touched)) oldest = entry;
+    const [, { offset, bytes, touched }] = entry;
+    if (offset === bytes.length && (!oldest || touched < oldest[1].touched)) oldest = entry;
   }
   if (!oldest) throw refusal("channel_upload_capacity");
   uploads.delete(oldest[0]);

@@ -38,6 +38,8 @@ export function communicationCommand(
   try {
     const answer = () => run(service, database, request, published);
     const result = runsBesideWriters(request) ? readTransaction(database, answer) : database.transaction(answer);
+    // Also when an extension has answered.
+    if (methods.get(request.method)?.changesGrants) published.changedGrants = true;
     return { ...withoutRetiredCredentials(result ?? null), changes, ...published };
   } finally {
     stopListening();

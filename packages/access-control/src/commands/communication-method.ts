@@ -20,12 +20,15 @@ export interface Published {
   readonly createdActors: ActorRecord[];
   createdCredential?: CredentialRow;
   personalReadGuard?: PersonalReadGuard;
+  changedGrants?: true;
 }
 
 /** Answers synchronously. A method without an answer answers null. */
 export type CommunicationMethod = ((command: RunningCommand, params: unknown) => unknown) & {
   /** It writes nothing, and so it runs beside whoever does. */
   readonly onlyReads?: true;
+  /** It gives or takes a right: the network side has to read its rights anew. */
+  readonly changesGrants?: true;
 };
 
 export type MethodTable = Readonly<Record<string, CommunicationMethod>>;
@@ -45,6 +48,10 @@ export function reading<Key extends string>(...method: Parameters<typeof taking<
 
 export function onlyReads(method: CommunicationMethod): CommunicationMethod {
   return Object.assign(method, { onlyReads: true } as const);
+}
+
+export function changingGrants(method: CommunicationMethod): CommunicationMethod {
+  return Object.assign(method, { changesGrants: true } as const);
 }
 
 export function optionalIdentifier(value: unknown): string | undefined {

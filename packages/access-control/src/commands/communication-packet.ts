@@ -20,4 +20,5 @@ export interface CommunicationPacket {
   /** Absent when the command revoked none. */
   readonly retiredCredentials?: readonly string[];
   readonly personalReadGuard?: PersonalReadGuard;
+  readonly changedGrants?: true;
 }

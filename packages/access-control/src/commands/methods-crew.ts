@@ -1,4 +1,4 @@
-import { type MethodTable, reading, taking } from "./communication-method.ts";
+import { changingGrants, type MethodTable, reading, taking } from "./communication-method.ts";
 
 /** The bots of a space, whom they may call, and the work that they do. */
 export const crewMethods: MethodTable = {
@@ -8,12 +8,11 @@ export const crewMethods: MethodTable = {
     service.crew.view(context, botId),
   ),
 
-  "quillmoor/crew/phonebook/set": taking(
-    ["botId", "actorId", "present"],
-    ({ service, context }, { botId, actorId, present }) => {
+  "quillmoor/crew/phonebook/set": changingGrants(
+    taking(["botId", "actorId", "present"], ({ service, context }, { botId, actorId, present }) => {
       service.crew.setPhonebook(context, botId, actorId, present);
       return service.crew.view(context, botId);
-    },
+    }),
   ),
 
   "quillmoor/crew/work/dispatch": ({ service, context }, params) => service.crewDispatch(context, params),

@@ -7,6 +7,7 @@ import { installCommunicationExtension } from "../../channels/communication-exte
 import type { CommunicationPacket } from "../../commands/communication-packet.ts";
 import { ActorStore } from "../../identity/actors/actor-store.ts";
 import { actorChannelId, insertActorMessage } from "../../ledger/ledger-writes.ts";
+import { SpaceCore } from "../../spaces/space-core.ts";
 import { ScriptedEngineHost } from "../../testing/scripted-engine-host.ts";
 import { openTwoSides, TestCollaboration } from "../../testing/test-collaboration.ts";
 import { Collaboration } from "../collaboration.ts";
@@ -72,7 +73,8 @@ for (const [what, failure, expected] of [
 }
 
 test("what a command does to actors counts here at once", async (t) => {
-  const { service, storage, actors, clock, ann } = openPostOffice(t);
+  const sides = openPostOffice(t);
+  const { service, database, actors, clock, ann, ben } = sides;
   // The storage, which issues the credential, goes by the wall clock.
   clock.time = Date.now();
   const run = (method: string, params?: unknown) => service.communicate(ann, method, params);
@@ -90,15 +92,13 @@ test("what a command does to actors counts here at once", async (t) => {
   assert.equal(actors.isCurrent(bot), false);
 
   // An entry in a phonebook is a grant.
-  t.mock.method(storage, "communicate", async () => {
-    service.database
-      .prepare("INSERT INTO actor_grants (actor_id, resource, action, enabled) VALUES (?, ?, 'message.send', 1)")
-      .run(ann.actorId, actorId);
-    return NOTHING;
-  });
-  assert.equal(actors.can(ann, actorId, "message.send"), false);
-  await run("quillmoor/crew/phonebook/set");
-  assert.equal(actors.can(ann, actorId, "message.send"), true);
+  const scout = sides.bot("Scout");
+  const spaces = new SpaceCore(database, clock.now);
+  spaces.addSpace("team", "Team", ann.actorId, true);
+  for (const member of [scout, ben]) spaces.addMember("team", member.actorId, "member");
+  assert.equal(actors.can(scout, ben.actorId, "message.send"), false);
+  await run("quillmoor/crew/phonebook/set", { botId: scout.actorId, actorId: ben.actorId, present: true });
+  assert.equal(actors.can(scout, ben.actorId, "message.send"), true);
 });
 
 test("the answer to a read of an owner's groups counts only while the owner is in them", async (t) => {

@@ -86,8 +86,7 @@ function publishActors({ actors }: CollaborationCore, method: string, packet: Co
   }
   if (packet.createdCredential) actors.acceptCreatedCredential(packet.createdCredential);
   for (const credentialId of packet.retiredCredentials ?? []) actors.acceptRetiredCredential(credentialId);
-  // An entry in a bot's phonebook is a grant, and no packet carries grants.
-  if (method === "quillmoor/crew/phonebook/set") actors.ownerCommitted();
+  if (packet.changedGrants) actors.ownerCommitted();
 }
 
 interface UpdatedAssistant {

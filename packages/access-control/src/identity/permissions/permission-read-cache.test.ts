@@ -105,6 +105,16 @@ test("a projection that may be switched off at its budget reads the database fro
   assert.equal(project({ ...rows, c: 1 }, options).get("a", direct), direct());
 });
 
+test("a projection that is too large from the start still reloads the others of its owner", () => {
+  const owner = newOwner();
+  const large = project({ a: 1, b: 2 }, { owner, entries: 1, dispensable: true });
+  const roles = { ann: "admin" };
+  const members = project(roles, { owner });
+  roles.ann = "member";
+  withPermissionWrite(() => {}, large);
+  assert.equal(members.get("ann", direct), "member");
+});
+
 test("rows that would take long to read anew at every write are read one by one, where that is allowed", () => {
   const rows = Object.fromEntries(Array.from({ length: 10_000 }, (_, index) => [`row ${index}`, 1]));
   assert.equal(project(rows).get("row 1", direct), 1);

@@ -96,7 +96,8 @@ export class PermissionReadCache {
     this.#maxBytes = options.bytes ?? MAX_BYTES;
     if (this.#enabled) this.publish(this.#readRows());
     this.#group = (options.owner && groups.get(options.owner)) ?? new Set();
-    if (!this.#enabled) return;
+    // One that is too large from the start is still how the others of its group hear of a commit.
+    if (options.enabled === false) return;
     if (options.owner) groups.set(options.owner, this.#group);
     this.#group.add(this);
   }

@@ -27,11 +27,13 @@ export async function fill(call: OperationCall, input: AutomationInputs["fill"])
   };
   // The focus would scroll there too, but then the row could change until the text comes.
   await bringIntoView(call, world, objectId);
+  await check();
   await call.send("DOM.focus", { objectId }, world.session);
   await call.render();
   await assertFocused("Browser element did not retain focus");
   await call.value(world, "selectContents", [], objectId);
-  await check();
+  // With the focus, some fields lose the title or the placeholder by which they were known.
+  await check(null);
   await assertFocused("Browser element lost focus");
   await call.send("Input.insertText", { text: input.value }, "");
   await renderIfPossible(call);
@@ -63,7 +65,7 @@ async function findElement(
   call: OperationCall,
   { ref, expectedRevision }: { ref: string; expectedRevision: number },
   editing: boolean,
-): Promise<{ reference: ElementReference; objectId: string; check(): Promise<void> }> {
+): Promise<{ reference: ElementReference; objectId: string; check(name?: null): Promise<void> }> {
   const reference = call.automation.snapshots.find(expectedRevision, ref);
   if (reference === undefined) throw failure("STALE_REF", "Unknown or expired browser reference; inspect again");
   const { world, backendNodeId, metadata } = reference;
@@ -78,8 +80,8 @@ async function findElement(
     if (error.code !== "CDP_COMMAND_FAILED") throw error;
     throw failure("STALE_REF", "Browser element was removed; inspect again");
   });
-  const check = async () => {
-    const problem = await call.value(world, "check", [metadata, otherRows, editing], objectId);
+  const check = async (name: string | null = metadata.name) => {
+    const problem = await call.value(world, "check", [{ ...metadata, name }, otherRows, editing], objectId);
     if (problem !== null) throw failure(problem, "Browser element changed or is unavailable; inspect again");
   };
   await check();

@@ -188,6 +188,15 @@ describe("a click does what a person would mean by it, on the page and in a fram
       `<div role="tab" ${tell("clicked")} style="display: inline-block">target <i ${tell("wrong")} style="display: inline-block; width: 150px">×</i>`,
     ],
     [
+      "on the name of a folder, and not on the icons before it, which are texts too",
+      `<div role="treeitem" ${tell("clicked")} aria-label="target" style="width: 200px">
+        <i ${tell("wrong")}>▸</i> <i aria-hidden="true" ${tell("wrong")}>folder</i> <span>target`,
+    ],
+    [
+      "on a see-through box to tick over one that the page has drawn",
+      `<label><input type="checkbox" ${tell("clicked")} style="opacity: 0">target`,
+    ],
+    [
       "on what moves on when the pointer comes, and on again",
       `<style>button { position: absolute; left: 0; width: 60px }</style><button ${tell("wrong")}>next</button><button ${tell("clicked")}>target</button>
         <script>

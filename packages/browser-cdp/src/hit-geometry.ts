@@ -34,7 +34,7 @@ export async function pointAt(
 ): Promise<Point> {
   await call.send("DOM.scrollIntoViewIfNeeded", { objectId }, world.session);
   for (let tries = 0; tries < 3; tries++) {
-    // Whatever speaks against the element also tells why no such place was found.
+    // A failure of `check` takes the place of the other one: it also tells why no such place was found.
     const { point, pressed } = await findTarget(call, world, objectId).finally(tries === 0 ? check : null);
     const place = await movePointer(call, world, point);
     // The engine is asked about whole points only. What is smaller may lie beside the pointer.

@@ -54,6 +54,12 @@ for (const [how, act] of [
   });
 }
 
+test("a field is filled in that loses its name as soon as it has the focus", async () => {
+  await agent.page.load(real.serve(`<input title="Your name" onfocus="this.title = ''">`));
+  await agent.automation.fill({ ...(await agent.find("Your name")), value: "Ada" });
+  assert.equal(await agent.read(), ": Ada");
+});
+
 test("nothing is typed when the field gives the focus away", async () => {
   await agent.page.load(
     real.serve(`<input placeholder="Shy" onfocus="other.focus()"><input id="other" placeholder="Other">`),

@@ -100,6 +100,15 @@ test("a wait ends with its text, or when its time is over, however the frames co
   assert.equal(await endOf(automation.wait({ text: "found\nfound", timeoutMs: 50_000 })), "done");
 });
 
+test("a page gets its own sound to run while an agent looks on", async () => {
+  await agent.page.load(
+    real.serve(`<p></p><script>
+      const worklet = URL.createObjectURL(new Blob([""], { type: "text/javascript" }));
+      new AudioContext().audioWorklet.addModule(worklet).then(() => document.querySelector("p").append("sounds"));</script>`),
+  );
+  await automation.wait({ text: "sounds", timeoutMs: 10_000 });
+});
+
 test("the workers of a page and of its frames run while an agent looks on", async () => {
   const worker = (name: string) =>
     `<p></p><script>

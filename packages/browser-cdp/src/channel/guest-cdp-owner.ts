@@ -29,14 +29,14 @@ interface Child {
 }
 
 /**
- * Frames of other sites, each of which waits until somebody lets it run. So does every worker, and nobody could if these
- * were left out here.
+ * Frames of other sites, each of which waits until somebody lets it run. So does every worker and every audio worklet, and
+ * nobody could if these were left out here.
  */
 const AUTO_ATTACH = {
   autoAttach: true,
   waitForDebuggerOnStart: true,
   flatten: true,
-  filter: [{ type: "iframe" }, { type: "worker" }, { exclude: true }],
+  filter: [{ type: "iframe" }, { type: "worker" }, { type: "worklet" }, { exclude: true }],
 };
 
 const owners = new WeakMap<Page, GuestCdpOwner>();

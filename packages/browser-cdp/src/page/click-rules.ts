@@ -103,16 +103,21 @@ export function targetsOf(element: Element): (Element | Text)[] {
   return words === null ? targets : [words, ...targets];
 }
 
+/** Icons are texts too, as "▸", or "play_arrow" in a font of pictures, and often do something of their own. */
 function firstWords(element: Element): Text | null {
   let words: Text | null = null;
   const look = (around: Element): void =>
     eachInside(around, (node) => {
       if (words !== null) return;
-      if (isTextNode(node)) words = onOneLine(textOf(node)) === "" ? null : node;
-      else if (isElement(node) && !isUnread(node) && !pressesAnother(element, node)) look(node);
+      if (isTextNode(node)) words = /[\p{L}\p{N}]/u.test(textOf(node)) ? node : null;
+      else if (isElement(node) && !isUnread(node) && !isIcon(node) && !pressesAnother(element, node)) look(node);
     });
   look(element);
   return words;
+}
+
+function isIcon(element: Element): boolean {
+  return matches(element, "[aria-hidden=true]");
 }
 
 function nodeOf(hit: Hit): Node {

@@ -146,7 +146,7 @@ export function isRow(element: Element): boolean {
 export function isVisible(element: Element): boolean {
   return (
     isConnected(element) &&
-    isShown(getComputedStyle(element)) &&
+    isShown(getComputedStyle(element), isBox(element)) &&
     hasArea(clientRects(element)) &&
     !isWithinSuch(element, isPutAway)
   );
@@ -157,8 +157,13 @@ export function isPutAway(element: Element): boolean {
   return hasAttribute(element, "hidden") || hasAttribute(element, "inert");
 }
 
-export function isShown({ visibility, display, opacity }: CSSStyleDeclaration): boolean {
-  return visibility !== "hidden" && display !== "none" && opacity !== "0";
+export function isShown({ visibility, display, opacity }: CSSStyleDeclaration, anyOpacity = false): boolean {
+  return visibility !== "hidden" && display !== "none" && (anyOpacity || opacity !== "0");
+}
+
+/** Most forms draw their boxes themselves, and lay the real ones over them, see-through. */
+function isBox(element: Element): boolean {
+  return matches(element, "input[type=checkbox],input[type=radio]");
 }
 
 export function hasArea(rects: DOMRectList): boolean {

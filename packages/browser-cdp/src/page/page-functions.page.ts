@@ -49,10 +49,17 @@ const functions = {
     return seeAll(this);
   },
 
-  /** `otherRows` say what the rows said in which the agent saw others like the element. */
-  check(this: Element, seen: SeenElement, otherRows: number[][], editing: boolean): ElementProblem | null {
+  /** `otherRows` say what the rows said in which the agent saw others like the element. Null stands for any name. */
+  check(
+    this: Element,
+    seen: Omit<SeenElement, "name"> & { name: string | null },
+    otherRows: number[][],
+    editing: boolean,
+  ): ElementProblem | null {
     const found = describe(this);
-    const isSame = (["tag", "type", "role", "name"] as const).every((key) => found[key] === seen[key]);
+    const isSame =
+      (["tag", "type", "role"] as const).every((key) => found[key] === seen[key]) &&
+      (seen.name === null || found.name === seen.name);
     if (!isConnected(this) || !isSame || isInAnotherRow(this, seen.row, otherRows)) return "STALE_REF";
     if (!isVisible(this) || found.disabled) return "ELEMENT_NOT_ACTIONABLE";
     if (editing && isSensitive(this)) return "POLICY_BLOCKED";

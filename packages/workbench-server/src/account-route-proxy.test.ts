@@ -69,6 +69,15 @@ test("an answer that breaks off breaks off in the browser too", async (context) 
   await assert.rejects(text(reply), { code: "ECONNRESET" });
 });
 
+test("a browser can send all of its request after the answer, as it does before it hears that", async (context) => {
+  const port = await openWorkbench(context, (_, response) => response.writeHead(413).end());
+  const asked = request({ port, path: "/__quillmoor_account/picture", method: "POST" });
+  asked.on("error", () => {}); // The workbench closes right after the answer.
+  asked.end(Buffer.alloc(30_000_000));
+  const [[reply]] = await Promise.all([once(asked, "response"), once(asked, "finish")]);
+  assert.equal(reply.statusCode, 413);
+});
+
 test("a browser that leaves takes its request along", async (context) => {
   const [arrived, gone] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()];
   const port = await openWorkbench(context, ({ socket }) => {

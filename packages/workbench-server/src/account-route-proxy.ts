@@ -24,7 +24,11 @@ async function passOn(socketPath: string, request: IncomingMessage, response: Se
   const passed = openRequest({ socketPath, agent: false, method, path: url, headers: rawHeaders });
   // Once there is a reply, its own failure tells.
   passed.on("error", () => {});
-  response.once("close", () => passed.destroy());
+  response.once("close", () => {
+    passed.destroy();
+    // A browser sends all of its request first, and hears an early answer only then.
+    request.unpipe(passed).resume();
+  });
   try {
     request.pipe(passed);
     const [reply] = (await once(passed, "response")) as [IncomingMessage];

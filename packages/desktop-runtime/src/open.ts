@@ -30,7 +30,7 @@ export async function openDesktopRuntime(name: string): Promise<OpenRuntime> {
     },
     partition: (name) => chromium.partition(name),
     createWindow: (options) => chromium.createWindow(options),
-    workAreas: () => chromium.workAreas(),
+    workAreas: (partition) => chromium.workAreas(partition),
     setThemeSource: (source) => chromium.setThemeSource(source),
     ask: (question, on, withdrawn) => chromium.ask(question, on, withdrawn),
     writeClipboard: (item) => chromium.writeClipboard(item),

@@ -4,7 +4,10 @@ import { requireDesktopLocale } from "@quillmoor/i18n/locales";
 import { register } from "../bridge/register.ts";
 import type { DesktopState } from "../desktop-state.ts";
 
-/** The texts that the desktop shows itself: English where they are shown, and Chinese from the one catalog. */
+/**
+ * The texts that the desktop shows itself: English where they are shown, and Chinese from the one catalog. Those around
+ * web pages are in `chromium/guest/guest-questions.ts` and `chromium/page-world/guests.ts` of the desktop runtime.
+ */
 export function createDesktopLocaleRuntime(): LocaleRuntime {
   return new LocaleRuntime([
     {

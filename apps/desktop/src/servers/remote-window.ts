@@ -18,13 +18,14 @@ export async function openRemoteWindow(
   { main = false }: { main?: boolean } = {},
 ): Promise<void> {
   const origin = remoteServerOrigin(address);
-  const placement = await placeWindow(desktop, { main });
+  const partition = serverPartition(desktop.runtime, origin);
+  const placement = await placeWindow(desktop, { main, partition });
   if (desktop.lifecycle.quitting) return;
   const window = desktop.runtime.createWindow({
     title: `Quillmoor · ${origin}`,
     bounds: windowConstructorBounds(placement),
     minimumSize: { width, height },
-    partition: serverPartition(desktop.runtime, origin),
+    partition,
   });
   desktop.remoteWindows.add(window);
   window.on("closed", () => desktop.remoteWindows.delete(window));

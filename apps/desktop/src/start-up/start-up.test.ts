@@ -45,6 +45,12 @@ test("the next launch waits for the profile of a desktop whose start has failed"
   assert.equal(runtime.emit("secondLaunch", []), true);
 });
 
+test("a start that fails on a display of somebody else says what to do, and no more", async (context) => {
+  const { desktop, runtime } = loadProfile(context);
+  await showFailedStart(desktop, Object.assign(new Error("Start it elsewhere"), { code: "NO_SCREEN" }));
+  assert.equal(runtime.errors[0]?.text, "Start it elsewhere");
+});
+
 test("a start that fails on a full disk says so, and no more", async (context) => {
   const { desktop, runtime, profile } = loadProfile(context);
   fillDisk(context);

@@ -65,6 +65,8 @@ function reasonOf(error: unknown, profile: string): string {
   // On a full disk, what fails first says little about it, and the daemon's log stays empty.
   const codes = [(error as NodeJS.ErrnoException | null)?.code, writingFailure(profile)];
   if (codes.includes("ENOSPC") || codes.includes("EDQUOT")) return `There is no space left on the disk of ${profile}.`;
+  // This one tells the person what to do.
+  if (codes.includes("NO_SCREEN")) return (error as Error).message;
   return error instanceof Error ? `${error.message}\n\n${error.stack ?? ""}` : String(error);
 }
 

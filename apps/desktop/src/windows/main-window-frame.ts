@@ -1,4 +1,5 @@
 import type { Point, Rect, Size } from "@quillmoor/desktop-runtime/contract/geometry";
+import type { Partition } from "@quillmoor/desktop-runtime/contract/partition";
 import type { DesktopRuntime } from "@quillmoor/desktop-runtime/contract/runtime";
 import type { AppWindow } from "@quillmoor/desktop-runtime/contract/window";
 import { isRecord } from "@quillmoor/encoding/value-rules";
@@ -42,9 +43,9 @@ export function readStoredMainWindowFrame(storage: PrivateStorage): MainWindowFr
 }
 
 /** The primary display's first; none when the system doesn't tell. */
-export async function collectDisplayWorkAreas(runtime: DesktopRuntime): Promise<Rect[]> {
+export async function collectDisplayWorkAreas(runtime: DesktopRuntime, partition?: Partition): Promise<Rect[]> {
   try {
-    return await runtime.workAreas();
+    return await runtime.workAreas(partition);
   } catch {
     return [];
   }

@@ -1,3 +1,4 @@
+import type { Partition } from "@quillmoor/desktop-runtime/contract/partition";
 import type { AppWindow } from "@quillmoor/desktop-runtime/contract/window";
 import type { DesktopState } from "../desktop-state.ts";
 import {
@@ -7,13 +8,13 @@ import {
   type WindowPlacement,
 } from "./main-window-frame.ts";
 
-/** Where a window opens. The main one stands where it stood last. */
+/** Where a window opens, whose page is to be in the partition. The main one stands where it stood last. */
 export async function placeWindow(
   { runtime, productStorage }: Pick<DesktopState, "runtime" | "productStorage">,
-  { main }: { main: boolean },
+  { main, partition }: { main: boolean; partition?: Partition },
 ): Promise<WindowPlacement> {
   const stored = main ? readStoredMainWindowFrame(productStorage!) : null;
-  return resolveInitialWindowPlacement(stored, await collectDisplayWorkAreas(runtime));
+  return resolveInitialWindowPlacement(stored, await collectDisplayWorkAreas(runtime, partition));
 }
 
 /** True when the window's first page is there, false when somebody has closed the window before. */

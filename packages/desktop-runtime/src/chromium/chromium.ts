@@ -2,6 +2,7 @@ import { join } from "node:path";
 import { closeAll } from "@quillmoor/worker-owner/close-all";
 import { BridgeChannels } from "../bridge-channels.ts";
 import type { Rect } from "../contract/geometry.ts";
+import type { Partition } from "../contract/partition.ts";
 import type { Answer, Question, RuntimeEvents } from "../contract/runtime.ts";
 import type { AppWindow, WindowOptions } from "../contract/window.ts";
 import { Emitter } from "../emitter.ts";
@@ -74,8 +75,9 @@ export class Chromium extends Emitter<Pick<RuntimeEvents, "windowBlur">> {
     return window;
   }
 
-  async workAreas(): Promise<Rect[]> {
-    const screens = await (await this.partition().engine()).screens();
+  /** The engine may open a page for it, and keeps that for its next window. */
+  async workAreas(partition: Partition = this.partition()): Promise<Rect[]> {
+    const screens = await (partition as EnginePartition).screens();
     return screens
       .sort((a, b) => Number(b.isPrimary) - Number(a.isPrimary))
       .map(({ availLeft: x, availTop: y, availWidth: width, availHeight: height }) => ({ x, y, width, height }));

@@ -43,6 +43,7 @@ export interface Page extends Emits<PageEvents> {
   readonly loading: boolean;
   /** For a guest: whether its element is the active one. */
   readonly focused: boolean;
+  /** False while an agent works in it: then it draws unseen, and asks the person nothing. */
   backgroundThrottling: boolean;
   url(): string;
   /** Done when the page has loaded, or a redirect was prevented; fails when that fails or the page is gone. */

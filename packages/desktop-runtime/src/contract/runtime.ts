@@ -14,8 +14,8 @@ export interface RuntimeEvents {
    */
   secondLaunch(argv: string[]): Veto;
   /**
-   * SIGINT. Urgent are SIGTERM, SIGHUP, and a SIGINT more than 0.5 s after the first, since npm doubles each.
-   * Unless prevented, the process ends with code 0.
+   * SIGINT. Urgent are SIGTERM, SIGHUP, and a SIGINT within 10 s of the last. One within 0.5 s isn't told: npm doubles
+   * each. Unless prevented, the process ends with code 0.
    */
   quitRequest(urgent: boolean): Veto;
   /** Any window of the application lost the focus. */
@@ -41,8 +41,8 @@ export interface DesktopRuntime extends Emits<RuntimeEvents> {
   partition(name?: string): Partition;
   /** Answers at once; the engine follows. */
   createWindow(options: WindowOptions): AppWindow;
-  /** The primary screen's first, without bars and docks. */
-  workAreas(): Promise<Rect[]>;
+  /** The primary screen's first, without bars and docks. `partition` is the one in which the next window opens. */
+  workAreas(partition?: Partition): Promise<Rect[]>;
   prefersDark(): boolean;
   /** Also the colour scheme that pages see. */
   setThemeSource(source: "system" | "light" | "dark"): void;

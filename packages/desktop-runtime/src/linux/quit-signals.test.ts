@@ -22,6 +22,9 @@ test("one Ctrl+C asks, its double is not heard, a later one and the system's sig
   process.emit("SIGINT", "SIGINT");
   process.emit("SIGTERM", "SIGTERM");
   assert.deepEqual(heard, [false, true, true]);
+  now += 10_001;
+  process.emit("SIGINT", "SIGINT");
+  assert.equal(heard.pop(), false, "after a while, it only asks again");
   assert.equal(exit.mock.callCount(), 0);
   prevented = false;
   process.emit("SIGHUP", "SIGHUP");

@@ -66,7 +66,9 @@ export class EngineProcess {
         if (isHanging) throw new Error("Chromium has started, but doesn't answer");
         if (!engine.#foundDirectoryInUse() || performance.now() > deadline) {
           // As for whoever has become another user, or works on this machine from afar.
-          if (engine.#errors.includes("Missing X server")) throw new Error(NO_SCREEN);
+          if (engine.#errors.includes("Missing X server")) {
+            throw Object.assign(new Error(NO_SCREEN), { code: "NO_SCREEN" });
+          }
           throw new Error(`Chromium didn't start (${engine.ending}): ${engine.#errors.trim()}`);
         }
       } finally {

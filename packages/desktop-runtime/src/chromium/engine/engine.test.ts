@@ -125,7 +125,8 @@ test("who may not use the display is told so, and not what Chromium says of it",
   const program = `#!/bin/sh\necho "[7:7:ERROR:x11.cc] Missing X server or \\$DISPLAY" >&2\nexit 1\n`;
   writeFileSync(join(programs, "chromium"), program, { mode: 0o755 });
   const window = createWindowWith(t, programs);
-  await assert.rejects(window.page.load(site.url("/")), { message: /^Chromium may not open windows on this display/ });
+  const expected = { code: "NO_SCREEN", message: /^Chromium may not open windows on this display/ };
+  await assert.rejects(window.page.load(site.url("/")), expected);
   window.destroy();
 });
 

@@ -27,7 +27,7 @@ export class Engine {
   #opening: Promise<unknown> | null = null;
   /** A page that was needed before anybody wanted one. The next one to be opened is this. */
   #spare: Session | null = null;
-  #wish: { page: PageGuard; url: string; background: boolean } | null = null;
+  #wantedTab: { page: PageGuard; url: string; background: boolean } | null = null;
   #windows = 0;
 
   static async start(options: EngineOptions): Promise<Engine> {
@@ -67,19 +67,19 @@ export class Engine {
     this.#spare = null;
     const session = spare === null || spare.ended ? await this.#create() : spare;
     this.#guard(session, page);
-    this.#hearWishes(session, page);
+    this.#hearWantedTabs(session, page);
     return session;
   }
 
   /** Also those of frames of other sites, if somebody watches these. */
-  #hearWishes(session: Session, page: PageGuard): void {
+  #hearWantedTabs(session: Session, page: PageGuard): void {
     session.on("Page.windowOpen", ({ url }) => {
-      this.#wish = { page, url, background: false };
+      this.#wantedTab = { page, url, background: false };
     });
     session.on("Page.frameRequestedNavigation", ({ url, disposition }) => {
-      if (disposition !== "currentTab") this.#wish = { page, url, background: disposition === "newTab" };
+      if (disposition !== "currentTab") this.#wantedTab = { page, url, background: disposition === "newTab" };
     });
-    session.on("Target.attachedToTarget", ({ sessionId }) => this.#hearWishes(session.below(sessionId)!, page));
+    session.on("Target.attachedToTarget", ({ sessionId }) => this.#hearWantedTabs(session.below(sessionId)!, page));
   }
 
   /** The screens, which only a page can see. */
@@ -157,11 +157,11 @@ export class Engine {
   /** Closes a page that nobody asked for, before it asks any server, and tells the page that wanted it. */
   #refuse(session: Session, opener: PageGuard | undefined): void {
     const close = () => void this.browser.send("Target.closeTarget", { targetId: session.targetId! }).catch(() => {});
-    const wish = this.#wish;
-    this.#wish = null;
-    wish?.page.newWindow({ url: wish.url, background: wish.background });
+    const wanted = this.#wantedTab;
+    this.#wantedTab = null;
+    wanted?.page.newWindow({ url: wanted.url, background: wanted.background });
     // A frame that nobody watches doesn't say where it wants to go. The new page's first request does.
-    let asking = wish === null ? opener : undefined;
+    let asking = wanted === null ? opener : undefined;
     this.#guard(session, {
       admits: ({ request }) => {
         asking?.newWindow({ url: request.url, background: false });

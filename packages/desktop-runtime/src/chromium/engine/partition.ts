@@ -81,6 +81,10 @@ export class EnginePartition implements Partition {
     return this.#use(async ({ process }) => process.userAgent);
   }
 
+  screens(): Promise<Protocol.Emulation.ScreenInfo[]> {
+    return this.#use((engine) => engine.screens());
+  }
+
   async cookies(url: string): Promise<{ name: string; value: string }[]> {
     const all = await this.#use(readCookies);
     return cookiesFor(url, all, this.#options.portBoundCookies).map(({ name, value }) => ({ name, value }));

@@ -69,17 +69,13 @@ export class Guest {
     else if (what === "drawn") this.#pictures.acknowledge();
     else if (what === "focus") this.#focus(value as boolean);
     else if (what === "look") this.#look(value as GuestLook);
-    else this.#leave(what, value as string);
+    else if (what === "src") this.page.follow((value as string) || "about:blank");
+    else if (what === "go") this.page.go(value as Step);
   }
 
   #look(look: GuestLook): void {
     this.#pictures.follow(look);
     this.#questions.show(look.visible);
-  }
-
-  #leave(what: string, value: string): void {
-    if (what === "src") this.page.follow(value || "about:blank");
-    else this.page.go(value as Step);
   }
 
   /**

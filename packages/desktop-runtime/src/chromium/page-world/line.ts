@@ -1,23 +1,23 @@
 /// <reference lib="dom" />
-import { cut, firstWord, Joiner } from "./pieces.ts";
+import { type Asked, cut, firstWord, Joiner, type Said, type Told } from "./pieces.ts";
 
 /** Reaches the desktop; the engine puts it into this world alone. */
 declare function quillmoorTell(piece: string): void;
 
 const listeners = new Map<string, (rest: string) => void>();
 
-export function tellDesktop(kind: string, rest: string): void {
+export function tellDesktop(kind: Told, rest: string): void {
   for (const piece of cut(`${kind} ${rest}`)) quillmoorTell(piece);
 }
 
 /** Hears one kind of what the desktop says. */
-export function onDesktop(kind: string, listener: (rest: string) => void): void {
+export function onDesktop(kind: Said, listener: (rest: string) => void): void {
   listeners.set(kind, listener);
 }
 
 /** Answers one kind of what the desktop asks. It may change its mind, and doesn't wait any more then. */
 export function onRequest<Value>(
-  kind: string,
+  kind: Asked,
   answer: (value: Value, withdrawn: AbortSignal) => Promise<unknown>,
 ): void {
   const open = new Map<string, AbortController>();

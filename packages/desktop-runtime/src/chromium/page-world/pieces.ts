@@ -1,3 +1,34 @@
+/** What the page world tells the desktop, each by its first word. A document's first one is `hello`. */
+export type Told =
+  | "hello"
+  | "look"
+  | "title"
+  | "leave"
+  | "permission"
+  | "call"
+  | "message"
+  | "closed"
+  | "answer"
+  | "copied"
+  | "guest"
+  | "painted";
+
+/** What the desktop asks the page world, and may withdraw. */
+export type Asked = "ask" | "menu";
+
+/** What the desktop says to the page world. */
+export type Said =
+  | Asked
+  | `withdraw-${Asked}`
+  | "page"
+  | "message"
+  | "close"
+  | "title"
+  | "permission"
+  | "guest-attributes"
+  | "guest-frame"
+  | "guest-lost";
+
 /**
  * V8 gives each text of more than 128 KiB fresh memory of its own, which costs more than all that is done with the text.
  * The engine closes its pipe at 100 MiB.

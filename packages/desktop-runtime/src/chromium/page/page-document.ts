@@ -3,7 +3,7 @@ import { Emitter } from "../../emitter.ts";
 import type { Session } from "../engine/pipe-client.ts";
 import type { PageWorldOptions } from "../page-world/page-world.page.ts";
 import { pageWorldSource } from "../page-world/page-world.ts";
-import { cut, firstWord, Joiner } from "../page-world/pieces.ts";
+import { type Asked, cut, firstWord, Joiner, type Said, type Told } from "../page-world/pieces.ts";
 
 /** The page world, and its way to the desktop. The page itself has neither. */
 const WORLD = "quillmoor";
@@ -23,24 +23,8 @@ const PATIENCE_MS = 2000;
 
 let lastRequest = 0;
 
-type Tiding = (rest: string) => void;
-
-/**
- * What the page world tells the desktop, each by its first word. `left` comes from the engine: the document is gone.
- * `caughtUp` follows from its answers.
- */
-interface Tidings {
-  look: Tiding;
-  title: Tiding;
-  leave: Tiding;
-  permission: Tiding;
-  call: Tiding;
-  message: Tiding;
-  closed: Tiding;
-  answer: Tiding;
-  copied: Tiding;
-  guest: Tiding;
-  painted: Tiding;
+/** `left` comes from the engine: the document is gone. `caughtUp` follows from its answers. */
+interface Tidings extends Record<Told, (rest: string) => void> {
   left(): void;
   caughtUp(): void;
 }
@@ -72,7 +56,7 @@ export class PageDocument extends Emitter<Tidings> {
   }
 
   /** What is said in one turn goes in few commands. */
-  say(kind: string, rest: string): void {
+  say(kind: Said, rest: string): void {
     if (this.#unsaid.length === 0) setImmediate(() => this.#flush());
     this.#unsaid.push(`${kind} ${rest}`);
     this.#unsaidLength += rest.length;
@@ -80,7 +64,7 @@ export class PageDocument extends Emitter<Tidings> {
   }
 
   /** Asks the page world. The answer is null when the document is left first, or nobody wants to know any more. */
-  request(kind: "ask" | "menu", value: object): { answer: Promise<unknown>; withdraw(): void } {
+  request(kind: Asked, value: object): { answer: Promise<unknown>; withdraw(): void } {
     const id = String(++lastRequest);
     const { promise, resolve } = Promise.withResolvers<unknown>();
     const offs = [
@@ -130,7 +114,7 @@ export class PageDocument extends Emitter<Tidings> {
     const message = this.#joiner.join(piece);
     if (message === null) return;
     const [kind, rest] = firstWord(message);
-    this.emit(kind as keyof Tidings, rest);
+    this.emit(kind as Told, rest);
   }
 
   #flush(): void {

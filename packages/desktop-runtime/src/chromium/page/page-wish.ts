@@ -10,6 +10,7 @@ const ENDING_MS = 1000;
 /** How long the old page may take to say whether it may be left, and the engine to put the next document in its place. */
 const LEAVING_MS = 1000;
 const PLACING_MS = 2000;
+const LONGEST_LEAVING_MS = 3000;
 const LOOK_MS = 500;
 /** Some pages hang or crash again and again. */
 const MOST_TRIES = 3;
@@ -205,7 +206,7 @@ export class PageWish {
     if (next.state !== "leaving" || next.age < LEAVING_MS) return;
     void this.#endScript();
     // A service worker is at it, and asks a server of its own.
-    if (next.age > LEAVING_MS * MOST_TRIES) next.enter("asking");
+    if (next.age > LONGEST_LEAVING_MS) next.enter("asking");
   }
 
   /** Frames of other sites are asked too whether they may be left. */

@@ -150,6 +150,15 @@ function testPerson(): void {
     await back;
   });
 
+  test("sees no other window than the one for which the desktop has looked at the screens", async (t) => {
+    const seen = () => spawnSync("xdotool", ["search", "--onlyvisible", "--name", "."], { encoding: "utf8" }).stdout;
+    while (seen() !== "") await pause(10);
+    const partition = real.runtime.partition(`persist:quillmoor-server-${"2".repeat(64)}`);
+    await real.runtime.workAreas(partition);
+    await real.openPage(t, site.url("/"), { partition });
+    assert.equal(seen().trim().split("\n").length, 1);
+  });
+
   async function showGuest(page: Page): Promise<Page> {
     const attached = new Promise<Page>((resolve) => page.on("guestAttached", resolve));
     await run(

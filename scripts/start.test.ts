@@ -1,10 +1,10 @@
 import assert from "node:assert/strict";
-import { type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
+import { type ChildProcessWithoutNullStreams, spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
 import { appendFileSync, chmodSync, mkdirSync, readdirSync, renameSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { text } from "node:stream/consumers";
-import { test } from "node:test";
+import { type TestContext, test } from "node:test";
 import { fileURLToPath } from "node:url";
 import { asOrdinaryUser } from "../packages/encoding/src/testing/ordinary-user.ts";
 import { StandInDaemon } from "../stand-ins/src/daemon/stand-in-daemon.ts";
@@ -120,19 +120,28 @@ test("a server that can't even be loaded shows where it is broken", async (t) =>
 });
 
 test("what is piped in while the window is open goes through its daemon", async (t) => {
-  const profile = createDirectory(t);
-  const accountDirectory = join(profile, "human-account");
-  mkdirSync(accountDirectory);
-  const daemon = await StandInDaemon.start({
-    endpoint: join(profile, "daemon.sock"),
-    runtimeDirectory: profile,
-    accountDirectory,
-    authToken: "",
-    fingerprint: "",
-  });
-  const { output, errors, code } = await run(["--directory", profile], "Good morning").finally(() => daemon.close());
+  const profile = await startDaemon(t);
+  const { output, errors, code } = await run(["--directory", profile], "Good morning");
   assert.match(output, /^Quillmoor is open.*\nYou: Good morning\n.*accepted.*queued.*injected.*\nHelper: /s);
   assert.deepEqual({ errors, code }, { errors: "", code: 0 });
+});
+
+test("a person at a terminal writes through the daemon that a killed desktop has left", {
+  skip: spawnSync("script", ["--version"]).error ? "a terminal needs the program script" : false,
+}, async (t) => {
+  const command = `"${process.execPath}" "${PROGRAM}" --directory "${await startDaemon(t)}"`;
+  const { DISPLAY, WAYLAND_DISPLAY, ...env } = process.env;
+  const terminal = spawn("script", ["--quiet", "--return", "--command", command, "/dev/null"], { env });
+  await untilWritten(terminal, "You: ");
+  for (const [text, reply] of [
+    ["x".repeat(16_385), "The message was not sent: 16384 characters are the most"],
+    ["Are you there?", 'Helper: I have read "Are you there?"'],
+  ] as const) {
+    terminal.stdin.write(`${text}\r`);
+    await untilWritten(terminal, reply);
+  }
+  terminal.stdin.write("\x03");
+  assert.deepEqual(await once(terminal, "exit"), [0, null]);
 });
 
 test("whoever can't be let in is told why in one line", async (t) => {
@@ -159,6 +168,23 @@ test("whoever can't be let in is told why in one line", async (t) => {
   owner.stdin.end();
   assert.deepEqual(await ended, [0, null]);
 });
+
+/** Gives the profile that it has. It ends with the test. */
+async function startDaemon(t: TestContext): Promise<string> {
+  let daemon: StandInDaemon | undefined;
+  t.after(() => daemon?.close());
+  const profile = createDirectory(t);
+  const accountDirectory = join(profile, "human-account");
+  mkdirSync(accountDirectory);
+  daemon = await StandInDaemon.start({
+    endpoint: join(profile, "daemon.sock"),
+    runtimeDirectory: profile,
+    accountDirectory,
+    authToken: "",
+    fingerprint: "",
+  });
+  return profile;
+}
 
 function start(...args: string[]): ChildProcessWithoutNullStreams {
   return spawn(process.execPath, [PROGRAM, ...args]);

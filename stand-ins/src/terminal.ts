@@ -53,9 +53,9 @@ async function run(profile: string): Promise<void> {
   try {
     network = await NetworkSide.open(server, agent.host, { onFailure });
   } catch (error) {
-    const line = process.stdin.isTTY ? null : await TerminalLine.open(server, stop.signal);
+    const line = await TerminalLine.open(server, stop.signal);
     if (line === null) throw cannotOpen(profile, error);
-    return writeToWindow(line, stop).finally(() => line.close());
+    return writeToDaemon(line, stop).finally(() => line.close());
   }
   console.log(`This is the Quillmoor server in ${server}.`);
   await closeAll([() => converse(network, agent, stop), () => network.close()]);
@@ -115,14 +115,29 @@ async function writeOnce(
   if (signal.reason) throw signal.reason;
 }
 
-/** The same while Quillmoor's window has the server. */
-async function writeToWindow(line: TerminalLine, { signal }: AbortController): Promise<void> {
-  console.log("Quillmoor is open. Its window shows this too.");
+/** The same while a daemon has the server. It may have been left by a desktop that was killed. */
+async function writeToDaemon(line: TerminalLine, { signal }: AbortController): Promise<void> {
+  console.log("Quillmoor is open. If it has a window, that shows this too.");
+  if (process.stdin.isTTY) return writeLinesToDaemon(line, signal);
   for await (const text of pipedMessages(signal)) {
     showMessage(YOU, text);
     if (!(await line.send(text, console.log))) throw signal.reason ?? notAnswered();
   }
   if (signal.reason) throw signal.reason;
+}
+
+async function writeLinesToDaemon(line: TerminalLine, signal: AbortSignal): Promise<void> {
+  console.log(`${INSTRUCTIONS}\n`);
+  const screen = new Screen(`${YOU}: `, signal);
+  const print = (text: string) => screen.print(text);
+  for await (const text of screen.lines) {
+    if (text.trim() === "") continue;
+    const isAnswered = await line.send(text, print).catch((refusal: Error) => {
+      print(refusal.message);
+      return true;
+    });
+    if (!isAnswered && !signal.aborted) throw notAnswered();
+  }
 }
 
 /** What was written, as one message. While there is none an example goes before it. */

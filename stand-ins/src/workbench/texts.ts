@@ -20,6 +20,7 @@ export interface Texts {
   readonly isOnIt: (name: string) => string;
   readonly unanswered: string;
   readonly notSent: (reason: string) => string;
+  readonly tooLong: (most: number) => string;
   readonly notTaken: (reason: string) => string;
   // The line at the foot.
   readonly connected: string;
@@ -77,6 +78,7 @@ const ENGLISH: Texts = {
   isOnIt: (name) => `${name} is on it`,
   unanswered: "The work on this was cut off",
   notSent: (reason) => `Not sent: ${reason}`,
+  tooLong: (most) => `This is too long to be sent: ${most} characters are the most.`,
   notTaken: (reason) => `Nobody works on this: ${reason}`,
   connected: "Connected",
   connecting: "Connecting",
@@ -147,6 +149,7 @@ const CHINESE: Texts = {
   isOnIt: (name) => `${name} 正在处理`,
   unanswered: "处理被中断",
   notSent: (reason) => `未发送：${reason}`,
+  tooLong: (most) => `内容太长，无法发送：最多 ${most} 个字符。`,
   notTaken: (reason) => `无人处理：${reason}`,
   connected: "已连接",
   connecting: "正在连接",

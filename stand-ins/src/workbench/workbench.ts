@@ -1,4 +1,5 @@
 /// <reference lib="dom" />
+import { MAX_CONTENT } from "@quillmoor/access-control/ledger/fields";
 import { Browser } from "./browser.ts";
 import { DaemonLine } from "./daemon-line.ts";
 import type { DesktopBridge, RelayStatus } from "./desktop-bridge.ts";
@@ -82,6 +83,7 @@ export class Workbench {
       event.preventDefault();
       const text = writable(field.value).trim();
       if (text === "") return;
+      if (text.length > MAX_CONTENT) return this.#notify((texts) => texts.tooLong(MAX_CONTENT));
       field.value = "";
       field.focus();
       follow();

@@ -54,6 +54,12 @@ test("a person's morning leaves no error on any console or log", async (context)
 
   await page.holds(shows("What should I know first?"));
   await page.focus("textbox", "Message to Helper");
+  await page.write("a".repeat(16_385));
+  await page.pressEnter();
+  await page.holds(shows("16384 characters are the most"));
+  const text = `document.getElementById("text").value`;
+  assert.equal(await page.evaluate(`${text}.length`), 16_385);
+  await page.evaluate(`${text} = ""`);
   await page.write("I have ");
   await page.evaluate("globalThis.isOld = true; location.reload()");
   await page.holds(`!globalThis.isOld && document.getElementById("text")?.value === "I have "`);

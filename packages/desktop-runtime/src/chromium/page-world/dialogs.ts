@@ -3,13 +3,24 @@ import type { Point } from "../../contract/geometry.ts";
 import type { Question } from "../../contract/runtime.ts";
 import { onRequest } from "./line.ts";
 
+const NAME = "quillmoor-dialog";
+
 export interface Menu {
   items: { label: string; enabled: boolean }[];
   at: Point;
 }
 
+/** Whoever has pressed a letter within this time is writing. */
+const WRITING_MS = 2000;
+/** After so long without a key, they have seen that there is a question. */
+const PAUSE_MS = 500;
+
+/** When the person last pressed a letter in the page, unless they have clicked since. */
+let lastLetter = Number.NEGATIVE_INFINITY;
+
 /** Questions and menus over the page, which can neither read nor answer them. */
 export function showDialogs(): void {
+  followWriting();
   onRequest<Question>("ask", ask);
   onRequest<Menu>("menu", popUpMenu);
 }
@@ -30,12 +41,40 @@ async function ask(
     question.checkbox === undefined ? "" : element("label", {}, checkbox, question.checkbox),
     element("footer", {}, ...buttons),
   );
+  passOverWriting(dialog);
   // Whoever has ticked the box, or clicked beside the buttons, has left the one that Enter presses.
   dialog.addEventListener("keydown", ({ key, target }) => {
     if (key === "Enter" && !(target instanceof HTMLButtonElement)) buttons[question.defaultButton]?.focus();
   });
   const response = await choose(dialog, withdrawn);
   return { response: response ?? question.cancelButton, checkboxChecked: checkbox.checked };
+}
+
+function followWriting(): void {
+  const follow = (event: Event) => {
+    if (!(event instanceof KeyboardEvent)) lastLetter = Number.NEGATIVE_INFINITY;
+    // Those in a question are meant for it, and may bring the next one.
+    else if (isLetter(event.key) && (event.target as Element).localName !== NAME) lastLetter = event.timeStamp;
+  };
+  for (const type of ["keydown", "pointerdown"]) addEventListener(type, follow, { capture: true });
+}
+
+/** Whoever is writing as a question comes doesn't mean to answer it: their keys count after a pause. */
+function passOverWriting(dialog: HTMLDialogElement): void {
+  let last = performance.now();
+  if (last - lastLetter > WRITING_MS) return;
+  const pass = (event: KeyboardEvent) => {
+    if (event.timeStamp - last > PAUSE_MS) return dialog.removeEventListener("keydown", pass, { capture: true });
+    last = event.timeStamp;
+    event.preventDefault();
+    event.stopPropagation();
+  };
+  dialog.addEventListener("keydown", pass, { capture: true });
+}
+
+/** Also one that begins a composition. */
+function isLetter(key: string): boolean {
+  return key === "Process" || [...key].length === 1;
 }
 
 async function popUpMenu({ items, at }: Menu, withdrawn: AbortSignal): Promise<number | null> {
@@ -63,7 +102,7 @@ async function popUpMenu({ items, at }: Menu, withdrawn: AbortSignal): Promise<n
 
 /** The number of the button that the person pressed; null when they left it, or nobody wants to know any more. */
 function choose(dialog: HTMLDialogElement, withdrawn: AbortSignal): Promise<number | null> {
-  const host = document.createElement("quillmoor-dialog");
+  const host = document.createElement(NAME);
   const root = host.attachShadow({ mode: "closed" });
   root.adoptedStyleSheets = [looks()];
   root.append(dialog);

@@ -44,6 +44,21 @@ for (const [keys, answer] of [
   });
 }
 
+test("whoever is writing as a question comes answers it only after a pause", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  await press(page, "H", "i");
+  const answered = real.runtime.ask({ ...QUESTION, defaultButton: 0 }, page.window!);
+  await becomes(page, shown);
+  await press(page, "Enter");
+  await page.debugger.send("Input.dispatchKeyEvent", {
+    type: "rawKeyDown",
+    key: "Escape",
+    windowsVirtualKeyCode: 27,
+    timestamp: Date.now() / 1000 + 1,
+  });
+  assert.equal((await answered).response, 1);
+});
+
 test("however long a question is, its first line and its buttons stay in sight", async (t) => {
   const page = await real.openPage(t, site.url("/"));
   const answered = real.runtime.ask({ ...QUESTION, detail: "\n".repeat(500) }, page.window!);

@@ -6,7 +6,7 @@ import type { EnginePage } from "../page/page.ts";
 import { GuestQuestions } from "./guest-questions.ts";
 
 interface Dialog {
-  type?: "alert" | "confirm";
+  type?: "alert" | "confirm" | "beforeunload";
   message?: string;
   url?: string;
 }
@@ -43,6 +43,12 @@ test("a page asks only once the person sees it, and never when they send it else
   left.page.emit("sentAway");
   assert.equal(await left.answer, false);
   assert.equal(left.shown.length, 0);
+});
+
+test("unsaved work keeps no page that nobody sees", async () => {
+  const { shown, answer } = ask({ type: "beforeunload" });
+  assert.equal(await answer, true);
+  assert.equal(shown.length, 0);
 });
 
 test("a page's question begins with the page's site, also from a frame that has none", async () => {

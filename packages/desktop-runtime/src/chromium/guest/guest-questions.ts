@@ -8,10 +8,29 @@ type Ask = (question: Question, withdrawn: AbortSignal) => Promise<Answer>;
 /** A page may give it any length. */
 const MAX_TEXT_LENGTH = 10_000;
 
-const ENGLISH = { ok: "OK", cancel: "Cancel", silence: "Don't show this page's questions again" };
-const CHINESE = { ok: "确定", cancel: "取消", silence: "不再显示此页面的对话框" };
+const ENGLISH = {
+  alert: ["OK"],
+  confirm: ["OK", "Cancel"],
+  beforeunload: ["Leave", "Stay"],
+  unsaved: "What you have written on this page may be lost.",
+  resend: ["Send again", "Cancel"],
+  sent: "This page is the answer to a form. A reload sends the form again: an order would come twice.",
+  silence: "Don't show this page's questions again",
+};
+const CHINESE: typeof ENGLISH = {
+  alert: ["确定"],
+  confirm: ["确定", "取消"],
+  beforeunload: ["离开", "留下"],
+  unsaved: "您在此页面填写的内容可能会丢失。",
+  resend: ["再次提交", "取消"],
+  sent: "此页面是提交表单后的结果。重新加载会再次提交表单，例如重复下单。",
+  silence: "不再显示此页面的对话框",
+};
 
-/** What a page asks the person by `alert` and `confirm`. It waits for the answer, and asks only once it is seen. */
+/**
+ * What a page asks the person: by `alert` and `confirm`, and whether it may be left with unsaved work. It waits for the answer,
+ * and asks only once it is seen.
+ */
 export class GuestQuestions {
   readonly #page: EnginePage;
   readonly #ask: Ask;
@@ -44,22 +63,43 @@ export class GuestQuestions {
     else this.#seen = Promise.withResolvers();
   }
 
-  /** When an agent gets to work, nobody may be there to give an answer. */
+  /**
+   * When an agent gets to work, nobody may be there to give an answer. Without one, the page hears "no", but unsaved work never
+   * keeps a tab.
+   */
   async answer({ type, message, url }: Protocol.Page.JavascriptDialogOpeningEvent): Promise<boolean> {
-    if (type === "prompt" || this.#isSilenced || !this.#page.backgroundThrottling) return false;
-    const words = preferredLanguages()[0]?.startsWith("zh") ? CHINESE : ENGLISH;
+    const isLeaving = type === "beforeunload";
+    if (type === "prompt" || this.#isSilenced || !this.#page.backgroundThrottling) return isLeaving;
+    if (isLeaving && !this.#isSeen) return true;
+    const words = wordsOfPerson();
+    const buttons = words[type];
     const question: Question = {
-      kind: type === "confirm" ? "question" : "info",
-      // The site comes first: what a page says could else pass for a question of the desktop.
-      message: siteOf(url) ?? siteOf(this.#page.url()) ?? "about:blank",
-      detail: message.slice(0, MAX_TEXT_LENGTH),
-      buttons: type === "confirm" ? [words.ok, words.cancel] : [words.ok],
-      defaultButton: 0,
-      cancelButton: type === "confirm" ? 1 : 0,
+      kind: type === "alert" ? "info" : "question",
+      message: this.#siteOf(url),
+      detail: isLeaving ? words.unsaved : message.slice(0, MAX_TEXT_LENGTH),
+      buttons,
+      defaultButton: isLeaving ? 1 : 0,
+      cancelButton: buttons.length - 1,
       // A page that asks without end would else keep the person from everything, also from its tab's close button.
       ...(this.#hasAsked && { checkbox: words.silence }),
     };
     this.#hasAsked = true;
+    const answer = await this.#put(question);
+    if (answer === null) return isLeaving;
+    this.#isSilenced = answer.checkboxChecked;
+    return answer.response === 0;
+  }
+
+  /** Whether a reload may send the form again that has led to the page. */
+  async maySendAgain(): Promise<boolean> {
+    const { resend: buttons, sent: detail } = wordsOfPerson();
+    const message = this.#siteOf(this.#page.url());
+    const question: Question = { kind: "question", message, detail, buttons, defaultButton: 1, cancelButton: 1 };
+    return (await this.#put(question))?.response === 0;
+  }
+
+  /** Null when the question was withdrawn. */
+  async #put(question: Question): Promise<Answer | null> {
     const withdrawn = new AbortController();
     this.#withdrawn = withdrawn;
     const events = ["throttlingChange", "rendererGone", "destroyed"] as const;
@@ -67,14 +107,22 @@ export class GuestQuestions {
     try {
       const { signal } = withdrawn;
       await Promise.race([this.#seen.promise, new Promise((resolve) => signal.addEventListener("abort", resolve))]);
-      if (signal.aborted) return false;
-      const { response, checkboxChecked } = await this.#ask(question, signal);
-      this.#isSilenced = checkboxChecked;
-      return response === 0;
+      if (signal.aborted) return null;
+      const answer = await this.#ask(question, signal);
+      return signal.aborted ? null : answer;
     } finally {
       for (const off of offs) off();
     }
   }
+
+  /** It comes first: what a page says could else pass for a question of the desktop. */
+  #siteOf(url: string): string {
+    return siteOf(url) ?? siteOf(this.#page.url()) ?? "about:blank";
+  }
+}
+
+function wordsOfPerson(): typeof ENGLISH {
+  return preferredLanguages()[0]?.startsWith("zh") ? CHINESE : ENGLISH;
 }
 
 /** Null for a frame whose content the page itself has made. */

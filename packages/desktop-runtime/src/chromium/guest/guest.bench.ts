@@ -59,7 +59,9 @@ await target.send(
     expression: `const canvas = document.body.appendChild(document.createElement("canvas"));
       canvas.width = ${width}; canvas.height = ${height};
       async function draw(picture) {
-        const bytes = Uint8Array.from(atob(picture), (character) => character.charCodeAt(0));
+        const text = atob(picture);
+        const bytes = new Uint8Array(text.length);
+        for (let index = 0; index < text.length; index++) bytes[index] = text.charCodeAt(index);
         canvas.getContext("2d").drawImage(await createImageBitmap(new Blob([bytes])), 0, 0);
       }`,
   },

@@ -6,7 +6,7 @@ import { EnginePage } from "../page/page.ts";
 import type { PageDocument } from "../page/page-document.ts";
 import type { Step } from "../page/page-wish.ts";
 import { isPress } from "../page/press.ts";
-import type { GuestInput, GuestLook } from "../page-world/guests.ts";
+import type { GuestInput, GuestLook, Pasted } from "../page-world/guests.ts";
 import type { Theme } from "../theme.ts";
 import { GuestPictures } from "./guest-pictures.ts";
 import { GuestQuestions } from "./guest-questions.ts";
@@ -26,8 +26,10 @@ export class Guest {
   readonly #name: string;
   readonly #pictures: GuestPictures;
   readonly #questions: GuestQuestions;
-  /** Done when the document has painted something, with false when it has gone before. */
-  #isPainted = Promise.resolve(true);
+  /** The document that the person sees. Until the next one has painted something, it is still the last. */
+  #painted: PageDocument | null = null;
+  /** Done when the page has got what was pasted last. */
+  #isPasted: Promise<unknown> = Promise.resolve();
 
   /** `name` is the element's, in the document that shows the guest. */
   constructor(home: GuestHome, partition: EnginePartition, owner: EnginePage, document: PageDocument, name: string) {
@@ -39,7 +41,13 @@ export class Guest {
       bridge: null,
       partition,
       theme,
-      ask: (dialog) => this.#questions.answer(dialog),
+      ask: async (dialog) => {
+        const answer = await this.#questions.answer(dialog);
+        // The person reads there where they are still.
+        if (dialog.type === "beforeunload" && !answer) this.#describe({ "guest-url": this.page.url() });
+        return answer;
+      },
+      maySendAgain: () => this.#questions.maySendAgain(),
     });
     this.#questions = new GuestQuestions(this.page, (question, withdrawn) =>
       home.ask(question, owner.window ?? undefined, withdrawn),
@@ -52,11 +60,16 @@ export class Guest {
       this.page.on(event, () => this.#describe({ "guest-url": this.page.url() }));
     }
     this.page.on("document", (shown) => {
-      this.#isPainted = new Promise((resolve) => {
-        shown.on("painted", () => resolve(true));
-        shown.on("left", () => resolve(false));
+      shown.on("painted", () => {
+        this.#painted = shown;
       });
       shown.on("title", (title) => this.#describe({ "guest-title": JSON.parse(title) }));
+      let hover = "";
+      shown.on("hover", (look) => {
+        if (look !== hover) document.say("guest-hover", `${name} ${look}`);
+        hover = look;
+      });
+      shown.on("end", (isBackwards) => document.say("guest-end", `${name} ${isBackwards}`));
       shown.on("copied", (item) => void home.writeClipboard(JSON.parse(item)).catch(ignoreGone));
     });
     this.#describe({ "guest-id": String(this.page.id) });
@@ -68,6 +81,8 @@ export class Guest {
     else if (what === "pointer") this.page.emit("pointer", value as Point & { leave: boolean });
     else if (what === "drawn") this.#pictures.acknowledge();
     else if (what === "focus") this.#focus(value as boolean);
+    else if (what === "attention") this.page.document?.say("attention", String(value));
+    else if (what === "paste") this.#isPasted = this.#paste(value as Pasted).catch(ignoreGone);
     else if (what === "look") this.#look(value as GuestLook);
     else if (what === "src") this.page.follow((value as string) || "about:blank");
     else if (what === "go") this.page.go(value as Step);
@@ -79,13 +94,27 @@ export class Guest {
   }
 
   /**
-   * Not before the page has painted something. It may hang, and the engine would ask it what is under the mouse: when another
-   * page then takes its place, that one is deaf for 5 s.
+   * Not before the page has painted something: the person means what they see. Besides, it may hang, and the engine would ask
+   * it what is under the mouse: when another page then takes its place, that one is deaf for 5 s.
    */
   async #input({ method, params }: GuestInput): Promise<void> {
     if (isPress(params)) this.page.emit("press");
-    if (!(await this.#isPainted)) return;
+    if (this.page.document !== this.#painted) return;
+    await this.#isPasted;
     this.page.change((session) => session.send(method as "Input.dispatchMouseEvent", params as never));
+  }
+
+  /** By the engine itself, whose clipboard is its own. It takes no pictures: these the page gets from us. */
+  async #paste(item: Pasted): Promise<void> {
+    const { document } = this.page;
+    if (document === null || document !== this.#painted) return;
+    if (item.pictures.length > 0 && (await document.paste(item))) return;
+    if (item.text + item.html === "") return;
+    const session = await this.page.session;
+    if (!(await document.copy(item))) return void (await session.send("Input.insertText", { text: item.text }));
+    const key = { type: "rawKeyDown", key: "v", code: "KeyV", modifiers: 2, windowsVirtualKeyCode: 86 } as const;
+    this.page.emit("press");
+    await session.send("Input.dispatchKeyEvent", key);
   }
 
   #focus(active: boolean): void {

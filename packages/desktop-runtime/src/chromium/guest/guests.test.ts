@@ -47,6 +47,13 @@ before(async () => {
         document.onkeydown = (event) => event.stopPropagation();
       </script>`,
     "/next": "<!doctype html><title>There</title>",
+    "/editor": `<!doctype html><style>body > * { position: absolute; width: 180px; height: 30px }</style>
+      <input style="top: 40px"><a style="top: 120px" href="/next">next</a>
+      <script>onbeforeunload = (event) => event.preventDefault();</script>`,
+    "/order": `<!doctype html><form method="post" action="/ordered"></form>`,
+    "/ordered": "<!doctype html>Thanks",
+    "/styled": `<!doctype html><title>Styled</title><link rel="stylesheet" href="/held">
+      <body style="height: 100vh" onmousedown="globalThis.pressed ??= event.clientY"></body>`,
     "/red": "<!doctype html><body style='background: #ff0000'></body>",
     "/lines": `<!doctype html><div onmousedown="globalThis.hit = [event.clientX, event.clientY]"
       style="position: absolute; top: 0; left: 0; width: 600px; height: 800px; transform: scale(0.5); transform-origin: 0 0;
@@ -75,7 +82,7 @@ before(async () => {
 });
 after(() => site.close());
 
-/** Shows a guest of 300 x 400 pixels in the page, and gives it once it has loaded. */
+/** Shows a guest of 300 x 400 pixels in the page, and gives it once it has loaded and hears the person. */
 async function show(page: Page, url: string, { left = 0, tab = "1" } = {}): Promise<Page> {
   const attached = new Promise<Page>((resolve) => {
     const off = page.on("guestAttached", (guest) => {
@@ -94,7 +101,13 @@ async function show(page: Page, url: string, { left = 0, tab = "1" } = {}): Prom
   const guest = await attached;
   guest.debugger.attach("1.3");
   await arrival(guest, url);
+  await painted(guest);
   return guest;
+}
+
+/** Done when the person sees the page: what they do before is meant for the last one. */
+async function painted(guest: Page): Promise<void> {
+  await run(guest, "new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(() => resolve())))");
 }
 
 /** Done when the guest has another document after this call on its element. */
@@ -150,6 +163,58 @@ test("a person chooses from a list, types, copies, pastes, answers a question an
   await arrival(guest, site.url("/next"));
   await run(page, `document.querySelector("quillmoor-guest").dispatchEvent(new Event("guest-back"))`);
   await arrival(guest, site.url("/form"));
+});
+
+test("a person marks a text by drawing the mouse over it", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/form"));
+  const held = { y: 185, button: "left", buttons: 1, clickCount: 1 };
+  for (const [type, x] of Object.entries({ mousePressed: 0, mouseMoved: 100, mouseReleased: 100 })) {
+    await page.debugger.send("Input.dispatchMouseEvent", { ...held, type, x });
+  }
+  await becomes(guest, `String(getSelection()) === "text"`);
+});
+
+test("a list is as high as its text, also where its page makes it a block", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/next"));
+  const heights = `["inline-flex", "block"].map((display) => {
+    document.body.innerHTML = "<select style='display: " + display + "'><option>one</select>";
+    return document.querySelector("select").offsetHeight;
+  })`;
+  const [inline, block] = (await run(guest, heights)) as number[];
+  assert.equal(block, inline);
+});
+
+test("a click on what the person still sees presses nothing in the page that is about to take its place", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/form"));
+  await run(guest, `document.querySelector("a").href = "/styled"; 0`);
+  const release = await untilHeld(click(page, 50, 135));
+  await becomes(page, `document.querySelector("quillmoor-guest").getAttribute("guest-title") === "Styled"`);
+  await click(page, 50, 135);
+  release();
+  await painted(guest);
+  await click(page, 50, 50);
+  await becomes(guest, "globalThis.pressed !== undefined");
+  assert.equal(await run(guest, "pressed"), 50);
+});
+
+test("a page hears what is pasted, and saves what was written once the person is elsewhere", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/form"));
+  await run(
+    guest,
+    `globalThis.heard = "";
+     document.onpaste = ({ clipboardData }) => { heard += "pasted " + clipboardData.getData("text/html"); };
+     onchange = ({ target }) => { heard += ", saved " + target.value; }; 0`,
+  );
+  await real.runtime.writeClipboard({ text: "bold", html: "<b>bold</b>" });
+  await click(page, 50, 55);
+  await press(page, "Ctrl+v", "!");
+  await becomes(guest, `document.querySelector("input").value === "bold!"`);
+  await run(page, "document.activeElement.blur(); 0");
+  await becomes(guest, `heard === "pasted <b>bold</b>, saved bold!"`);
 });
 
 test("the question of a page goes when the page does", async (t) => {
@@ -222,14 +287,57 @@ test("the address follows a page that moves within its document", async (t) => {
   await shows(page, "/red?step=2#end");
 });
 
-test("a page that warns of unsaved work is left by its own link, and the next one hears the person", async (t) => {
+test("a page that warns of unsaved work is left only if the person wants that, and hears them if they stay", async (t) => {
   const page = await real.openPage(t, site.url("/"));
-  const guest = await show(page, site.url("/form"));
-  await run(guest, "onbeforeunload = (event) => event.preventDefault(); 0");
+  const guest = await show(page, site.url("/red"));
+  for (const path of ["/editor", "/next"]) {
+    await visit(page, site.url(path));
+    await arrival(guest, site.url(path));
+  }
+  const step = (name: string) => () =>
+    run(page, `document.querySelector("quillmoor-guest").dispatchEvent(new Event("guest-${name}")); 0`);
+  await step("back")();
+  await arrival(guest, site.url("/editor"));
+  await painted(guest);
+  for (const go of [
+    step("reload"),
+    step("back"),
+    step("forward"),
+    () => visit(page, site.url("/blue")),
+    () => click(page, 50, 135),
+  ]) {
+    await click(page, 50, 55);
+    await press(page, "a");
+    // Else the next key would still belong to the text, and answer nothing.
+    await click(page, 50, 350);
+    await go();
+    await becomes(page, `document.querySelector("quillmoor-dialog") !== null`);
+    await press(page, "Enter");
+    await becomes(page, `document.querySelector("quillmoor-dialog") === null`);
+  }
+  await becomes(guest, `document.querySelector("input").value === "aaaaa"`);
   await click(page, 50, 135);
+  await becomes(page, `document.querySelector("quillmoor-dialog") !== null`);
+  await press(page, "Shift+Tab", "Enter");
   await arrival(guest, site.url("/next"));
   await run(page, `document.querySelector("quillmoor-guest").style.width = "500px"; 0`);
   await becomes(guest, "innerWidth === 500");
+});
+
+test("a reload sends a form again only if the person wants that", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/order"));
+  await run(guest, "document.forms[0].submit(); 0");
+  await arrival(guest, site.url("/ordered"));
+  const reloaded = new Promise<void>((resolve) => guest.on("navigationStart", () => resolve()));
+  for (const keys of [["Enter"], ["Shift+Tab", "Enter"]]) {
+    await run(page, `document.querySelector("quillmoor-guest").dispatchEvent(new Event("guest-reload")); 0`);
+    await becomes(page, `document.querySelector("quillmoor-dialog") !== null`);
+    await press(page, ...keys);
+    await becomes(page, `document.querySelector("quillmoor-dialog") === null`);
+  }
+  await reloaded;
+  assert.equal(site.requests.filter(({ url }) => url === "/ordered").length, 2);
 });
 
 test("the last wish counts: an address after a step back, and each of several steps", async (t) => {

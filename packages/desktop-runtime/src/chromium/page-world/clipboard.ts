@@ -17,6 +17,7 @@ export function copyForDesktop(): void {
       event.preventDefault();
       if (item.text !== undefined) event.clipboardData?.setData("text/plain", item.text);
       if (item.html !== undefined) event.clipboardData?.setData("text/html", item.html);
+      item = null;
     },
     true,
   );
@@ -24,7 +25,8 @@ export function copyForDesktop(): void {
     quillmoorCopy(wanted: Item): boolean {
       item = wanted;
       try {
-        return document.execCommand("copy");
+        // In a password field, no event comes.
+        return document.execCommand("copy") && item === null;
       } finally {
         item = null;
       }

@@ -15,7 +15,8 @@ export function pointerInput(event: MouseEvent): Protocol.Input.DispatchMouseEve
     x: event.offsetX,
     y: event.offsetY,
     modifiers: modifiers(event),
-    button: type === "mouseMoved" ? "none" : (BUTTONS[event.button] ?? "none"),
+    // A move with the left button held marks text, or takes along what is under the mouse.
+    button: type === "mouseMoved" ? (event.buttons & 1 ? "left" : "none") : (BUTTONS[event.button] ?? "none"),
     buttons: event.buttons,
     clickCount: event.detail,
   };
@@ -26,11 +27,12 @@ export function wheelInput(event: WheelEvent): Protocol.Input.DispatchMouseEvent
   return { type: "mouseWheel", x, y, deltaX, deltaY, modifiers: modifiers(event) };
 }
 
-/** Null for a key that begins a composition or pastes. */
+/** Null for a key that begins a composition, pastes, or brings a character that no key has. */
 export function keyInput(event: KeyboardEvent): Protocol.Input.DispatchKeyEventRequest | null {
-  const { key, code, ctrlKey, altKey, metaKey } = event;
-  if (event.isComposing || ["Process", "Dead", "Unidentified"].includes(key)) return null;
-  if (event.type === "keydown" && ctrlKey && !altKey && key.toLowerCase() === "v") return null;
+  const { key, code, ctrlKey, altKey, metaKey, shiftKey } = event;
+  if (event.isComposing || ["Process", "Dead", "Unidentified", "\0"].includes(key)) return null;
+  const pastes = (ctrlKey && !altKey && key.toLowerCase() === "v") || (shiftKey && !ctrlKey && key === "Insert");
+  if (event.type === "keydown" && pastes) return null;
   const text = key === "Enter" ? "\r" : key.length === 1 && !ctrlKey && !metaKey ? key : "";
   return {
     type: event.type === "keyup" ? "keyUp" : text === "" ? "rawKeyDown" : "keyDown",
@@ -40,6 +42,7 @@ export function keyInput(event: KeyboardEvent): Protocol.Input.DispatchKeyEventR
     ...(text === "" || event.type === "keyup" ? {} : { text }),
     windowsVirtualKeyCode: event.keyCode,
     location: event.location,
+    isKeypad: event.location === KeyboardEvent.DOM_KEY_LOCATION_NUMPAD,
     autoRepeat: event.repeat,
   };
 }

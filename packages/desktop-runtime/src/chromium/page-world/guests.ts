@@ -17,6 +17,20 @@ export interface GuestRequest {
   src: string;
 }
 
+/** What a person pastes. */
+export interface Pasted {
+  text: string;
+  html: string;
+  /** As data URLs. */
+  pictures: string[];
+}
+
+/** What the pointer of the person looks like over a page, and what is written beside it. */
+export interface Hover {
+  cursor: string;
+  title: string;
+}
+
 export interface GuestLook {
   width: number;
   height: number;
@@ -63,6 +77,14 @@ export function showGuests(): void {
     void byId.get(id)?.draw(picture, width, height);
   });
   onDesktop("guest-lost", (id) => byId.get(id)?.clear());
+  onDesktop("guest-hover", (rest) => {
+    const [id, look] = firstWord(rest);
+    byId.get(id)?.hover(JSON.parse(look));
+  });
+  onDesktop("guest-end", (rest) => {
+    const [id, isBackwards] = firstWord(rest);
+    byId.get(id)?.leave(isBackwards === "true");
+  });
 }
 
 class GuestView {
@@ -100,8 +122,7 @@ class GuestView {
   /** The engine sends the next picture once this one is drawn. The size is the page's, in points. */
   async draw(picture: string, width: number, height: number): Promise<void> {
     const number = ++this.#lastPicture;
-    const bytes = Uint8Array.from(atob(picture), (character) => character.charCodeAt(0));
-    const image = await createImageBitmap(new Blob([bytes], { type: "image/jpeg" }));
+    const image = await createImageBitmap(new Blob([unpack(picture)], { type: "image/jpeg" }));
     // Several are unpacked at once, and an older one may be ready last.
     if (number > this.#shownPicture) {
       this.#shownPicture = number;
@@ -126,6 +147,24 @@ class GuestView {
   clear(): void {
     this.#shownPicture = ++this.#lastPicture;
     this.#surface.className = "lost";
+  }
+
+  /** As the page would have it, had it the pointer. */
+  hover({ cursor, title }: Hover): void {
+    this.#surface.style.cursor = cursor;
+    this.#surface.title = title;
+  }
+
+  /** Tab has gone past the page's last element, or before its first. */
+  leave(isBackwards: boolean): void {
+    const all = [
+      ...document.querySelectorAll<HTMLElement>(`a[href], button, input, select, textarea, [tabindex], ${NAME}`),
+    ];
+    const stops = all.filter(
+      (each) => each === this.#element || (each.tabIndex >= 0 && each.checkVisibility() && !each.matches(":disabled")),
+    );
+    const place = stops.indexOf(this.#element) + (isBackwards ? -1 : 1);
+    stops.at(place % stops.length)?.focus();
   }
 
   end(): void {
@@ -197,9 +236,13 @@ class GuestView {
     });
     surface.addEventListener("contextmenu", (event) => event.preventDefault());
 
+    const held = new Set<string>();
     for (const type of ["keydown", "keyup"] as const) {
       field.addEventListener(type, (event) => {
         event.stopPropagation();
+        // One that was pressed elsewhere, as Enter in the address, is none of the page's.
+        if (type === "keydown") held.add(event.code);
+        else if (!held.delete(event.code)) return;
         const key = keyInput(event);
         // The field itself takes part in compositions and pastes.
         if (key === null) return;
@@ -209,7 +252,13 @@ class GuestView {
     }
     field.addEventListener("paste", (event) => {
       event.preventDefault();
-      input("Input.insertText", { text: event.clipboardData?.getData("text/plain") ?? "" });
+      const { clipboardData } = event;
+      if (clipboardData === null) return;
+      const [text, html] = [clipboardData.getData("text/plain"), clipboardData.getData("text/html")];
+      const files = [...clipboardData.files].filter(({ type }) => type.startsWith("image/"));
+      const paste = (pictures: string[]) => this.#tell("paste", { text, html, pictures } satisfies Pasted);
+      if (files.length === 0) paste([]);
+      else void Promise.all(files.map(dataUrl)).then(paste);
     });
     field.addEventListener("compositionupdate", ({ data }) => {
       input("Input.imeSetComposition", { text: data, selectionStart: data.length, selectionEnd: data.length });
@@ -226,6 +275,11 @@ class GuestView {
     const reportFocus = () => this.#tell("focus", (field.getRootNode() as ShadowRoot).activeElement === field);
     // A window that loses the focus keeps its active element, though that hears of it.
     for (const type of ["focus", "blur"]) field.addEventListener(type, reportFocus);
+    field.addEventListener("focus", () => this.#tell("attention", true));
+    field.addEventListener("blur", () => {
+      held.clear();
+      this.#tell("attention", false);
+    });
     // Meanwhile, nobody hears when another element becomes the active one.
     addEventListener("focus", reportFocus, { signal: this.#ended.signal });
   }
@@ -233,6 +287,22 @@ class GuestView {
   #tell(what: string, value: unknown): void {
     tellDesktop("guest", `${this.id} ${what} ${JSON.stringify(value)}`);
   }
+}
+
+/** `Uint8Array.from` would make a text of each character: that takes 30 times as long. */
+function unpack(base64: string): Uint8Array<ArrayBuffer> {
+  const text = atob(base64);
+  const bytes = new Uint8Array(text.length);
+  for (let index = 0; index < text.length; index++) bytes[index] = text.charCodeAt(index);
+  return bytes;
+}
+
+function dataUrl(file: File): Promise<string> {
+  return new Promise((resolve) => {
+    const reader = new FileReader();
+    reader.onload = () => resolve(reader.result as string);
+    reader.readAsDataURL(file);
+  });
 }
 
 const ROOTS = new WeakMap<Element, ShadowRoot>();

@@ -10,6 +10,8 @@ export type Told =
   | "closed"
   | "answer"
   | "copied"
+  | "hover"
+  | "end"
   | "guest"
   | "painted";
 
@@ -27,7 +29,10 @@ export type Said =
   | "permission"
   | "guest-attributes"
   | "guest-frame"
-  | "guest-lost";
+  | "guest-lost"
+  | "guest-hover"
+  | "guest-end"
+  | "attention";
 
 /**
  * V8 gives each text of more than 128 KiB fresh memory of its own, which costs more than all that is done with the text.

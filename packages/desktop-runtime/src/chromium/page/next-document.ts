@@ -28,6 +28,8 @@ export class NextDocument {
   /** The engine's name for its load. */
   readonly loaderId: string;
   state: Place | Ending = "leaving";
+  /** A form was sent for it. */
+  isPosted = false;
   readonly #address: string | null;
   /** The engine's name for its last request. */
   #requestId: string | undefined;
@@ -53,7 +55,7 @@ export class NextDocument {
     return this.#ended.promise;
   }
 
-  enter(state: "asking" | "placing"): void {
+  enter(state: "leaving" | "asking" | "placing"): void {
     this.state = state;
     this.#since = performance.now();
   }
@@ -70,7 +72,10 @@ export class NextDocument {
   /** Whether it is this document that asks. One that was given up may have asked, too. */
   asks({ requestId, redirectedRequestId, request }: Protocol.Fetch.RequestPausedEvent): boolean {
     const isOwn = redirectedRequestId === undefined ? this.isAt(request.url) : redirectedRequestId === this.#requestId;
-    if (isOwn) this.#requestId = requestId;
+    if (isOwn) {
+      this.#requestId = requestId;
+      this.isPosted = request.method === "POST";
+    }
     return isOwn;
   }
 

@@ -94,8 +94,16 @@ export class PageDocument extends Emitter<Tidings> {
   }
 
   /** False when the engine refused. */
-  async copy(item: { text?: string; html?: string }): Promise<boolean> {
-    const expression = `quillmoorCopy(${JSON.stringify(item)})`;
+  copy({ text, html }: { text?: string; html?: string }): Promise<boolean> {
+    return this.#do(`quillmoorCopy(${JSON.stringify({ text, html })})`);
+  }
+
+  /** False when the page wants nothing of it. */
+  paste(item: object): Promise<boolean> {
+    return this.#do(`quillmoorPaste(${JSON.stringify(item)})`);
+  }
+
+  async #do(expression: string): Promise<boolean> {
     const answer = await this.#session.send("Runtime.evaluate", {
       expression,
       contextId: this.context,
@@ -191,7 +199,7 @@ export class PageDocuments extends Emitter<{ document(document: PageDocument): v
       const joiner = new Joiner();
       frame.on("Runtime.bindingCalled", ({ payload }) => {
         const [kind, rest] = firstWord(joiner.join(payload) ?? "");
-        if (kind === "copied") this.current?.emit(kind, rest);
+        if (kind === "copied" || kind === "hover") this.current?.emit(kind, rest);
       });
       const enabled = [frame.send("Page.enable"), frame.send("Runtime.enable")];
       Promise.all([...enabled, this.#addPageWorld(frame), this.#watchFrames(frame)]).catch(() => {}); // It went meanwhile.
@@ -212,7 +220,7 @@ export class PageDocuments extends Emitter<{ document(document: PageDocument): v
     }
     const [kind, address] = firstWord(piece);
     // A frame of the same site has no document here, but the person copies from it too.
-    if (kind === ".copied") this.current?.hear(piece);
+    if (kind === ".copied" || kind === ".hover") this.current?.hear(piece);
     // The page world begins with this. Anything else comes from a document that was left a moment ago.
     if (kind !== ".hello") return;
     const document = new PageDocument(session, context, JSON.parse(address));

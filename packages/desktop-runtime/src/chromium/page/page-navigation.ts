@@ -22,8 +22,12 @@ export class PageNavigation implements PageGuard {
   loading = false;
   /** The document that is on its way. */
   next: NextDocument | null = null;
+  /** A form was sent for what it shows. */
+  isPosted = false;
   /** The document itself wants to go elsewhere. When it has something to lose, it is asked first whether it may. */
   wantsAway = false;
+  /** The person is asked whether the old document may be left. */
+  isPersonAsked = false;
   /** Done when the last question of the page has its answer. */
   question: Promise<void> = Promise.resolve();
   readonly #page: Pick<Emitter<NavigationEvents>, "on" | "emit">;
@@ -135,6 +139,17 @@ export class PageNavigation implements PageGuard {
     if (document === this.next) this.next = null;
   }
 
+  /** Whether the old document may go, with what the person has done there. */
+  async mayLeave(ask: () => Promise<boolean>): Promise<boolean> {
+    // With an open question, the next page would hear nobody.
+    if (this.next?.isBeingPlaced) return true;
+    this.isPersonAsked = true;
+    const mayLeave = await ask();
+    this.isPersonAsked = false;
+    if (!mayLeave && this.next?.state === "leaving") this.end(this.next, "refused");
+    return mayLeave;
+  }
+
   admits(request: Protocol.Fetch.RequestPausedEvent): boolean {
     const next = this.next?.asks(request) ? this.next : null;
     const isWanted = next !== null && next === this.#wish?.document && request.redirectedRequestId === undefined;
@@ -182,6 +197,7 @@ export class PageNavigation implements PageGuard {
     this.end(document, document.state === "overtaken" ? "left" : "there");
     // Whether the old document may be left, nobody says any more.
     if (this.next?.state === "leaving" && !this.isNew) this.end(this.next, "lost");
+    this.isPosted = document.isPosted;
     this.url = unreachableUrl ?? url + (urlFragment ?? "");
     this.wantsAway = false;
     this.#page.emit("loaded");

@@ -26,7 +26,7 @@ export type Step = "back" | "forward" | "reload";
  * 1. A page has one wish at a time. The next one ends it, wherever it stands.
  * 2. Before it goes, the old page makes room: an endless script is ended, and its questions are answered with no.
  * 3. The engine is told where to go. When the old page takes the document with it, by a crash or by a step of its own, the
- *    engine is told again.
+ *    engine is told again. When it warns of unsaved work, the person decides in their own time, and may stay.
  * 4. While a server is awaited, nobody is in a hurry, and the old page can be used.
  * 5. Everything else has its time. A page that doesn't let go has its script ended once more. One that can't be brought to
  *    show the next document is stuck: another page has to take its place.
@@ -197,11 +197,12 @@ export class PageWish {
     await this.#session.send("Page.navigateToHistoryEntry", { entryId: entry.id });
   }
 
-  /** Only a server may take its time. */
+  /** Only a server may take its time, and the person who is asked about unsaved work. */
   #look(): void {
     const { next, isNew } = this.#frame;
     // A new page has nothing that could be in the way.
     if (next === null || isNew || !this.isOpen) return;
+    if (next.state === "leaving" && this.#frame.isPersonAsked) next.enter("leaving");
     if (next.isBeingPlaced && next.age > PLACING_MS) this.#frame.giveUp(this.url);
     if (next.state !== "leaving" || next.age < LEAVING_MS) return;
     void this.#endScript();

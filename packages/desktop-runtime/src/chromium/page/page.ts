@@ -18,8 +18,10 @@ export interface PageParts {
   partition: EnginePartition;
   bridge: { channels: BridgeChannels; script: string } | null;
   theme: Theme;
-  /** Puts a question of the page itself to the person. Where nobody would see it, it is cancelled. */
+  /** Puts a question of the page itself to the person. Where nobody would see it, it is cancelled, and the page may be left. */
   ask: ((dialog: Protocol.Page.JavascriptDialogOpeningEvent) => Promise<boolean>) | null;
+  /** Whether the person wants to send a form again, as a reload of its answer does. */
+  maySendAgain?: () => Promise<boolean>;
 }
 
 interface OwnEvents extends NavigationEvents {
@@ -121,7 +123,11 @@ export class EnginePage extends Emitter<OwnEvents> implements Page {
   }
 
   go(step: Step): void {
-    this.change((session) => this.#navigation.want(session, this.url(), step));
+    this.change(async (session) => {
+      const sendsAgain = step === "reload" && this.#navigation.isPosted;
+      if (sendsAgain && (await this.#parts.maySendAgain?.()) === false) return;
+      await this.#navigation.want(session, this.url(), step);
+    });
   }
 
   /** Does something with the engine's page, as long as there is one. */
@@ -151,8 +157,10 @@ export class EnginePage extends Emitter<OwnEvents> implements Page {
   }
 
   /** The page world of a window asks this for the close button. Going elsewhere may bring the question too. */
-  #mayLeave(): boolean {
-    if (this.window === null || this.#navigation.next !== null || this.#navigation.wantsAway) return true;
+  async #mayLeave(dialog: Protocol.Page.JavascriptDialogOpeningEvent): Promise<boolean> {
+    const { ask } = this.#parts;
+    if (ask !== null) return this.#navigation.mayLeave(() => ask(dialog).catch(() => true)); // Nobody could be asked.
+    if (this.#navigation.next !== null || this.#navigation.wantsAway) return true;
     this.closing = !this.emit("closeRequest");
     return this.closing;
   }
@@ -208,8 +216,7 @@ export class EnginePage extends Emitter<OwnEvents> implements Page {
     session.on("Page.javascriptDialogOpening", (dialog) => {
       // In a real window, Chromium asks the person itself.
       if (dialog.type !== "beforeunload" && !engine.process.options.headless) return;
-      const answer =
-        dialog.type === "beforeunload" ? Promise.resolve(this.#mayLeave()) : this.#askPerson(session, dialog);
+      const answer = dialog.type === "beforeunload" ? this.#mayLeave(dialog) : this.#askPerson(session, dialog);
       this.#navigation.question = answer.then((accept) => void this.#answerDialog(session, accept));
     });
     await Promise.all([

@@ -1,12 +1,11 @@
 import assert from "node:assert/strict";
-import type { ServerResponse } from "node:http";
 import { after, before, test } from "node:test";
 import { isDeepStrictEqual } from "node:util";
 import type { Protocol } from "devtools-protocol";
 import type { Page } from "../../contract/page.ts";
 import { type PageServer, servePages } from "../../testing/serve-pages.ts";
-import type { EnginePartition } from "../engine/partition.ts";
 import { arrival, becomes, click, colourAt, enginesIn, press, realRuntime, run } from "../real-runtime.fixture.ts";
+import { show } from "./guest.fixture.ts";
 
 // As the pictures have them, which lose a little on their way.
 const RED = [254, 0, 0];
@@ -15,8 +14,6 @@ const WHITE = [255, 255, 255];
 
 const real = realRuntime();
 let site: PageServer;
-/** What keeps the answer at "/held" back. */
-let hold: ((response: ServerResponse) => void) | null = null;
 
 before(async () => {
   site = await servePages({
@@ -47,86 +44,16 @@ before(async () => {
         document.onkeydown = (event) => event.stopPropagation();
       </script>`,
     "/next": "<!doctype html><title>There</title>",
-    "/editor": `<!doctype html><style>body > * { position: absolute; width: 180px; height: 30px }</style>
-      <input style="top: 40px"><a style="top: 120px" href="/next">next</a>
-      <script>onbeforeunload = (event) => event.preventDefault();</script>`,
-    "/order": `<!doctype html><form method="post" action="/ordered"></form>`,
-    "/ordered": "<!doctype html>Thanks",
-    "/styled": `<!doctype html><title>Styled</title><link rel="stylesheet" href="/held">
-      <body style="height: 100vh" onmousedown="globalThis.pressed ??= event.clientY"></body>`,
     "/red": "<!doctype html><body style='background: #ff0000'></body>",
     "/lines": `<!doctype html><div onmousedown="globalThis.hit = [event.clientX, event.clientY]"
       style="position: absolute; top: 0; left: 0; width: 600px; height: 800px; transform: scale(0.5); transform-origin: 0 0;
         background: repeating-linear-gradient(90deg, black 0 1px, white 1px 2px)"></div>`,
     "/square": `<!doctype html><style>div { position: fixed; top: 0; left: 0; width: 96px; height: 96px; background: #ff0000 }
       div + div { top: auto; left: auto; right: 0; bottom: 0; background: #0000ff }</style><div></div><div></div>`,
-    "/worked": "<!doctype html>",
-    "/worker.js": (_request, response) => {
-      response.setHeader("content-type", "text/javascript");
-      response.end("onfetch = (event) => event.respondWith(fetch(event.request))");
-    },
-    "/held": (_request, response) => {
-      // Else a step back finds it in the engine's cache, and nothing holds it.
-      response.setHeader("cache-control", "no-store");
-      if (hold === null) response.end("held");
-      else hold(response);
-    },
-    "/clings": `<!doctype html><a style="position: fixed; inset: 0" href="/next">there</a>
-      <script>onbeforeunload = () => { for (;;); }</script>`,
-    "/letter": `<!doctype html><style>body > * { position: absolute; width: 180px; height: 30px }</style>
-      <button style="top: 40px" onclick="location.href = 'mailto:somebody@localhost'; confirm('Sent?')">send</button>
-      <a style="top: 340px" href="/held?linked">elsewhere</a>`,
-    "/late": (_request, response) => void setTimeout(() => response.end("late"), 3000),
     "/blue": "<!doctype html><body style='background: #0000ff'></body>",
   });
 });
 after(() => site.close());
-
-/** Shows a guest of 300 x 400 pixels in the page, and gives it once it has loaded and hears the person. */
-async function show(page: Page, url: string, { left = 0, tab = "1" } = {}): Promise<Page> {
-  const attached = new Promise<Page>((resolve) => {
-    const off = page.on("guestAttached", (guest) => {
-      off();
-      resolve(guest);
-    });
-  });
-  await run(
-    page,
-    `{ const guest = document.createElement("quillmoor-guest");
-       guest.setAttribute("style", "position: absolute; top: 0; left: ${left}px; width: 300px; height: 400px");
-       guest.setAttribute("partition", "persist:quillmoor-browser:browser-${tab}");
-       guest.setAttribute("src", "${url}");
-       document.body.append(guest); } 0`,
-  );
-  const guest = await attached;
-  guest.debugger.attach("1.3");
-  await arrival(guest, url);
-  await painted(guest);
-  return guest;
-}
-
-/** Done when the person sees the page: what they do before is meant for the last one. */
-async function painted(guest: Page): Promise<void> {
-  await run(guest, "new Promise((resolve) => requestAnimationFrame(() => requestAnimationFrame(() => resolve())))");
-}
-
-/** Done when the guest has another document after this call on its element. */
-async function send(page: Page, guest: Page, call: string): Promise<void> {
-  const left = new Promise<void>((resolve) => guest.on("loaded", resolve));
-  await run(page, `document.querySelector("quillmoor-guest").${call}; 0`);
-  await left;
-  await arrival(guest, guest.url());
-}
-
-/** Done when the guest's element tells that the guest, or the one that has taken its place, shows this. */
-async function shows(page: Page, path: string): Promise<void> {
-  await becomes(page, `document.querySelector("quillmoor-guest").getAttribute("guest-url") === "${site.url(path)}"`);
-}
-
-/** The person chooses another address for the guest. */
-async function visit(page: Page, url: string): Promise<void> {
-  await run(page, `document.querySelector("quillmoor-guest").setAttribute("src", "${url}"); 0`);
-}
 
 test("a person chooses from a list, types, copies, pastes, answers a question and goes back in a guest", async (t) => {
   const page = await real.openPage(t, site.url("/"));
@@ -186,20 +113,6 @@ test("a list is as high as its text, also where its page makes it a block", asyn
   assert.equal(block, inline);
 });
 
-test("a click on what the person still sees presses nothing in the page that is about to take its place", async (t) => {
-  const page = await real.openPage(t, site.url("/"));
-  const guest = await show(page, site.url("/form"));
-  await run(guest, `document.querySelector("a").href = "/styled"; 0`);
-  const release = await untilHeld(click(page, 50, 135));
-  await becomes(page, `document.querySelector("quillmoor-guest").getAttribute("guest-title") === "Styled"`);
-  await click(page, 50, 135);
-  release();
-  await painted(guest);
-  await click(page, 50, 50);
-  await becomes(guest, "globalThis.pressed !== undefined");
-  assert.equal(await run(guest, "pressed"), 50);
-});
-
 test("a page hears what is pasted, and saves what was written once the person is elsewhere", async (t) => {
   const page = await real.openPage(t, site.url("/"));
   const guest = await show(page, site.url("/form"));
@@ -217,279 +130,12 @@ test("a page hears what is pasted, and saves what was written once the person is
   await becomes(guest, `heard === "pasted <b>bold</b>, saved bold!"`);
 });
 
-test("the question of a page goes when the page does", async (t) => {
-  const page = await real.openPage(t, site.url("/"));
-  const guest = await show(page, site.url("/form"));
-  for (const call of [`setAttribute("src", "${site.url("/next")}")`, "remove()"]) {
-    await run(guest, `setTimeout(() => confirm("Really?")); 0`);
-    await becomes(page, `document.querySelector("quillmoor-dialog") !== null`);
-    await run(page, `document.querySelector("quillmoor-guest").${call}`);
-    await becomes(page, `document.querySelector("quillmoor-dialog") === null`);
-    if (!guest.destroyed) await arrival(guest, site.url("/next"));
-  }
-});
-
-test("a page that asks without end can be silenced, and asks again once the person has sent it somewhere", async (t) => {
-  const page = await real.openPage(t, site.url("/"));
-  const guest = await show(page, site.url("/form"));
-  await run(
-    page,
-    `globalThis.asked = 0;
-     new MutationObserver((changes) => {
-       for (const { addedNodes } of changes) for (const { localName } of addedNodes) asked += localName === "quillmoor-dialog";
-     }).observe(document.documentElement, { childList: true }); 0`,
-  );
-  await run(guest, "setTimeout(() => { for (;;) alert(0); }); 0");
-  await becomes(page, "asked === 1");
-  await press(page, "Enter");
-  await becomes(page, "asked === 2");
-  await press(page, "Shift+Tab", " ", "Tab", "Enter");
-  await becomes(page, `document.querySelector("quillmoor-dialog") === null`);
-  // On a busy machine, another page may take the place of this one.
-  const again = new Promise<Page>((resolve) => {
-    guest.on("loaded", () => resolve(guest));
-    page.on("guestAttached", resolve);
-  });
-  await run(page, `document.querySelector("quillmoor-guest").dispatchEvent(new Event("guest-reload")); 0`);
-  const next = await again;
-  if (!next.debugger.attached) next.debugger.attach("1.3");
-  await arrival(next, site.url("/form"));
-  assert.equal(await run(page, "asked"), 2);
-  await run(next, "setTimeout(() => alert(0)); 0");
-  await becomes(page, "asked === 3");
-});
-
 test("of a title without end, the page around the guest gets the beginning", async (t) => {
   const page = await real.openPage(t, site.url("/"));
   const guest = await show(page, site.url("/next"));
   await run(guest, `document.title = "t".repeat(1e6); 0`);
   await becomes(page, `document.querySelector("quillmoor-guest").getAttribute("guest-title").startsWith("tt")`);
   assert.equal(await run(page, `document.querySelector("quillmoor-guest").getAttribute("guest-title").length`), 4096);
-});
-
-test("a page that hangs is left for another address, and by a reload", async (t) => {
-  const page = await real.openPage(t, site.url("/"));
-  const guest = await show(page, site.url("/red"));
-  for (const step of [`setAttribute("src", "${site.url("/blue")}")`, `dispatchEvent(new Event("guest-reload"))`]) {
-    guest.debugger.send("Runtime.evaluate", { expression: "for (;;);" }).catch(() => {});
-    await send(page, guest, step);
-    assert.equal(guest.url(), site.url("/blue"));
-    assert.equal(await run(guest, "1 + 1"), 2);
-  }
-});
-
-test("the address follows a page that moves within its document", async (t) => {
-  const page = await real.openPage(t, site.url("/"));
-  const guest = await show(page, site.url("/red"));
-  await run(guest, `history.pushState(0, "", "/red?step=2"); 0`);
-  await shows(page, "/red?step=2");
-  await visit(page, site.url("/red?step=2#end"));
-  await shows(page, "/red?step=2#end");
-});
-
-test("a page that warns of unsaved work is left only if the person wants that, and hears them if they stay", async (t) => {
-  const page = await real.openPage(t, site.url("/"));
-  const guest = await show(page, site.url("/red"));
-  for (const path of ["/editor", "/next"]) {
-    await visit(page, site.url(path));
-    await arrival(guest, site.url(path));
-  }
-  const step = (name: string) => () =>
-    run(page, `document.querySelector("quillmoor-guest").dispatchEvent(new Event("guest-${name}")); 0`);
-  await step("back")();
-  await arrival(guest, site.url("/editor"));
-  await painted(guest);
-  for (const go of [
-    step("reload"),
-    step("back"),
-    step("forward"),
-    () => visit(page, site.url("/blue")),
-    () => click(page, 50, 135),
-  ]) {
-    await click(page, 50, 55);
-    await press(page, "a");
-    // Else the next key would still belong to the text, and answer nothing.
-    await click(page, 50, 350);
-    await go();
-    await becomes(page, `document.querySelector("quillmoor-dialog") !== null`);
-    await press(page, "Enter");
-    await becomes(page, `document.querySelector("quillmoor-dialog") === null`);
-  }
-  await becomes(guest, `document.querySelector("input").value === "aaaaa"`);
-  await click(page, 50, 135);
-  await becomes(page, `document.querySelector("quillmoor-dialog") !== null`);
-  await press(page, "Shift+Tab", "Enter");
-  await arrival(guest, site.url("/next"));
-  await run(page, `document.querySelector("quillmoor-guest").style.width = "500px"; 0`);
-  await becomes(guest, "innerWidth === 500");
-});
-
-test("a reload sends a form again only if the person wants that", async (t) => {
-  const page = await real.openPage(t, site.url("/"));
-  const guest = await show(page, site.url("/order"));
-  await run(guest, "document.forms[0].submit(); 0");
-  await arrival(guest, site.url("/ordered"));
-  const reloaded = new Promise<void>((resolve) => guest.on("navigationStart", () => resolve()));
-  for (const keys of [["Enter"], ["Shift+Tab", "Enter"]]) {
-    await run(page, `document.querySelector("quillmoor-guest").dispatchEvent(new Event("guest-reload")); 0`);
-    await becomes(page, `document.querySelector("quillmoor-dialog") !== null`);
-    await press(page, ...keys);
-    await becomes(page, `document.querySelector("quillmoor-dialog") === null`);
-  }
-  await reloaded;
-  assert.equal(site.requests.filter(({ url }) => url === "/ordered").length, 2);
-});
-
-test("the last wish counts: an address after a step back, and each of several steps", async (t) => {
-  const page = await real.openPage(t, site.url("/"));
-  const guest = await show(page, site.url("/red"));
-  for (const path of ["/blue", "/held", "/square"]) {
-    await visit(page, site.url(path));
-    await arrival(guest, site.url(path));
-  }
-  const back = `document.querySelector("quillmoor-guest").dispatchEvent(new Event("guest-back")); 0`;
-  hold = () => {};
-  await run(page, back);
-  await visit(page, site.url("/next"));
-  await arrival(guest, site.url("/next"));
-  hold = null;
-  assert.equal(await run(guest, "history.length"), 5);
-  for (const path of ["/square", "/held", "/blue", "/red"]) {
-    await run(page, back);
-    await arrival(guest, site.url(path));
-  }
-});
-
-test("a new document is known as the person's choice, or as the page's own", async (t) => {
-  const page = await real.openPage(t, site.url("/"));
-  const guest = await show(page, site.url("/red"));
-  const sent: boolean[] = [];
-  guest.on("navigationStart", (wasSent) => sent.push(wasSent));
-  for (const [where, go] of [
-    ["/blue", () => visit(page, site.url("/blue"))],
-    ["/form", () => run(guest, `location.href = "/form"; 0`)],
-    ["/blue", () => run(page, `document.querySelector("quillmoor-guest").dispatchEvent(new Event("guest-back")); 0`)],
-  ] as const) {
-    await go();
-    await arrival(guest, site.url(where));
-  }
-  assert.deepEqual(sent, [true, false, true]);
-});
-
-/** Done when this has led to "/held": the server keeps the answer back until the result is called. */
-async function untilHeld(go: Promise<unknown>): Promise<() => void> {
-  const asked = new Promise<() => void>((resolve) => {
-    hold = (response) => resolve(() => response.end("held"));
-  });
-  await go;
-  const release = await asked;
-  return () => {
-    hold = null;
-    release();
-  };
-}
-
-test("a page can be used while the next one's server is silent, and its own ways count less", async (t) => {
-  const page = await real.openPage(t, site.url("/"));
-  const guest = await show(page, site.url("/letter"));
-  const release = await untilHeld(visit(page, site.url("/held")));
-  await click(page, 50, 50);
-  await becomes(page, `document.querySelector("quillmoor-dialog") !== null`);
-  release();
-  await arrival(guest, site.url("/held"));
-});
-
-test("a link that is clicked while another address is awaited is the newer wish", async (t) => {
-  const page = await real.openPage(t, site.url("/"));
-  const guest = await show(page, site.url("/letter"));
-  await untilHeld(visit(page, site.url("/held")));
-  const release = await untilHeld(click(page, 50, 350));
-  release();
-  await arrival(guest, site.url("/held?linked"));
-});
-
-test("a page that hangs carries out an old click in vain: the address that was chosen since counts", async (t) => {
-  const page = await real.openPage(t, site.url("/"));
-  const guest = await show(page, site.url("/form"));
-  guest.debugger.send("Runtime.evaluate", { expression: "for (;;);" }).catch(() => {});
-  await click(page, 50, 135);
-  await visit(page, site.url("/blue"));
-  await shows(page, "/blue");
-});
-
-test("a key that is pressed while a page hangs makes no older click newer than the address", async (t) => {
-  const page = await real.openPage(t, site.url("/"));
-  const guest = await show(page, site.url("/clings"));
-  const clicked = new Promise<void>((resolve) => {
-    guest.debugger.on("message", (method) => {
-      if (method === "Page.frameRequestedNavigation") resolve();
-    });
-  });
-  await guest.debugger.send("Page.enable");
-  await click(page, 50, 50);
-  await clicked;
-  await visit(page, site.url("/blue"));
-  await press(page, "Escape");
-  await shows(page, "/blue");
-});
-
-async function killRenderers(guest: Page): Promise<void> {
-  const { browser } = await (guest.partition as EnginePartition).engine();
-  const { processInfo } = await browser.send("SystemInfo.getProcessInfo");
-  for (const { type, id } of processInfo) if (type === "renderer") process.kill(id, "SIGKILL");
-}
-
-for (const [how, end] of [
-  ["crashes", killRenderers],
-  ["closes itself", (guest: Page) => guest.debugger.send("Page.close")],
-] as const) {
-  test(`an address is shown although the page before it ${how} meanwhile`, async (t) => {
-    const page = await real.openPage(t, site.url("/"));
-    const guest = await show(page, site.url("/red"));
-    await untilHeld(visit(page, site.url("/held")));
-    hold = null;
-    end(guest).catch(() => {}); // The answer goes with the page.
-    await shows(page, "/held");
-  });
-}
-
-test("a page is left although a frame of another site hangs when it is asked", async (t) => {
-  const page = await real.openPage(t, site.url("/"));
-  await show(page, site.url("/framing?path=/clings", "a.localhost"));
-  await visit(page, site.url("/blue"));
-  await shows(page, "/blue");
-});
-
-test("a page that hangs once it has begun to go elsewhere is left for another address", async (t) => {
-  const page = await real.openPage(t, site.url("/"));
-  const guest = await show(page, site.url("/red"));
-  const begun = new Promise<void>((resolve) => guest.on("navigationStart", () => resolve()));
-  await run(guest, `setTimeout(() => { location.href = "/next"; setTimeout(() => { for (;;); }); }); 0`);
-  await begun;
-  await visit(page, site.url("/blue"));
-  await shows(page, "/blue");
-});
-
-test("a tab waits for a server that is silent, also behind a service worker", async (t) => {
-  const page = await real.openPage(t, site.url("/"));
-  const guest = await show(page, site.url("/worked"), { tab: "served" });
-  await run(
-    guest,
-    "navigator.serviceWorker.register('/worker.js').then(() => navigator.serviceWorker.ready).then(() => 0)",
-  );
-  await visit(page, site.url("/late"));
-  await arrival(guest, site.url("/late"));
-});
-
-test("a page that hangs while the next one takes its place is left for a third", async (t) => {
-  const page = await real.openPage(t, site.url("/"));
-  const guest = await show(page, site.url("/red"));
-  await run(guest, "onpagehide = () => { for (;;); }; 0");
-  const begun = new Promise<void>((resolve) => guest.on("navigationStart", () => resolve()));
-  await visit(page, site.url("/blue"));
-  await begun;
-  await visit(page, site.url("/next"));
-  await becomes(page, `document.querySelector("quillmoor-guest").getAttribute("guest-title") === "There"`);
 });
 
 test("the person's clipboard has what a page puts in the place of its selection", async (t) => {
@@ -603,17 +249,6 @@ test("an element whose guest has crashed or lost its engine is empty, until a re
   process.env.PATH = path;
   await run(page, load);
   await seen(BLUE);
-});
-
-test("a person can go back from a page that has crashed", async (t) => {
-  const page = await real.openPage(t, site.url("/"));
-  const guest = await show(page, site.url("/red"));
-  await send(page, guest, `setAttribute("src", "${site.url("/blue")}")`);
-  const crashed = new Promise<void>((resolve) => guest.on("rendererGone", resolve));
-  guest.debugger.send("Page.crash").catch(() => {});
-  await crashed;
-  await send(page, guest, `dispatchEvent(new Event("guest-back"))`);
-  assert.equal(guest.url(), site.url("/red"));
 });
 
 test("guests are drawn side by side, and one that nobody sees draws nothing until an agent needs it", async (t) => {

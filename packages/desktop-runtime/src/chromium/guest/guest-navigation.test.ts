@@ -1,0 +1,343 @@
+import assert from "node:assert/strict";
+import type { ServerResponse } from "node:http";
+import { after, before, test } from "node:test";
+import type { Page } from "../../contract/page.ts";
+import { type PageServer, servePages } from "../../testing/serve-pages.ts";
+import type { EnginePartition } from "../engine/partition.ts";
+import { arrival, becomes, click, press, realRuntime, run } from "../real-runtime.fixture.ts";
+import { painted, send, show, shows, visit } from "./guest.fixture.ts";
+
+const real = realRuntime();
+let site: PageServer;
+/** What keeps the answer at "/held" back. */
+let hold: ((response: ServerResponse) => void) | null = null;
+
+before(async () => {
+  site = await servePages({
+    "/": "<!doctype html><body style='margin: 0'></body>",
+    "/red": "<!doctype html><body style='background: #ff0000'></body>",
+    "/blue": "<!doctype html><body style='background: #0000ff'></body>",
+    "/link": `<!doctype html><a style="position: fixed; inset: 0" href="/next">next</a>`,
+    "/next": "<!doctype html><title>There</title>",
+    "/editor": `<!doctype html><style>body > * { position: absolute; width: 180px; height: 30px }</style>
+      <input style="top: 40px"><a style="top: 120px" href="/next">next</a>
+      <script>onbeforeunload = (event) => event.preventDefault();</script>`,
+    "/order": `<!doctype html><form method="post" action="/ordered"></form>`,
+    "/ordered": "<!doctype html>Thanks",
+    "/styled": `<!doctype html><title>Styled</title><link rel="stylesheet" href="/held">
+      <body style="height: 100vh" onmousedown="globalThis.pressed ??= event.clientY"></body>`,
+    "/worked": "<!doctype html>",
+    "/worker.js": (_request, response) => {
+      response.setHeader("content-type", "text/javascript");
+      response.end("onfetch = (event) => event.respondWith(fetch(event.request))");
+    },
+    "/held": (_request, response) => {
+      // Else a step back finds it in the engine's cache, and nothing holds it.
+      response.setHeader("cache-control", "no-store");
+      if (hold === null) response.end("held");
+      else hold(response);
+    },
+    "/clings": `<!doctype html><a style="position: fixed; inset: 0" href="/next">there</a>
+      <script>onbeforeunload = () => { for (;;); }</script>`,
+    "/framing": (request, response) => {
+      response.end(`<!doctype html><iframe src="http://b.localhost:${request.socket.localPort}/clings">`);
+    },
+    "/letter": `<!doctype html><style>body > * { position: absolute; width: 180px; height: 30px }</style>
+      <button style="top: 40px" onclick="location.href = 'mailto:somebody@localhost'; confirm('Sent?')">send</button>
+      <a style="top: 340px" href="/held?linked">elsewhere</a>`,
+    "/late": (_request, response) => void setTimeout(() => response.end("late"), 3000),
+  });
+});
+after(() => site.close());
+
+/** Done when this has led to "/held": the server keeps the answer back until the result is called. */
+async function untilHeld(go: Promise<unknown>): Promise<() => void> {
+  const asked = new Promise<() => void>((resolve) => {
+    hold = (response) => resolve(() => response.end("held"));
+  });
+  await go;
+  const release = await asked;
+  return () => {
+    hold = null;
+    release();
+  };
+}
+
+test("a click on what the person still sees presses nothing in the page that is about to take its place", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/link"));
+  await run(guest, `document.querySelector("a").href = "/styled"; 0`);
+  const release = await untilHeld(click(page, 50, 135));
+  await becomes(page, `document.querySelector("quillmoor-guest").getAttribute("guest-title") === "Styled"`);
+  await click(page, 50, 135);
+  release();
+  await painted(guest);
+  await click(page, 50, 50);
+  await becomes(guest, "globalThis.pressed !== undefined");
+  assert.equal(await run(guest, "pressed"), 50);
+});
+
+test("the question of a page goes when the page does", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/link"));
+  for (const call of [`setAttribute("src", "${site.url("/next")}")`, "remove()"]) {
+    await run(guest, `setTimeout(() => confirm("Really?")); 0`);
+    await becomes(page, `document.querySelector("quillmoor-dialog") !== null`);
+    await run(page, `document.querySelector("quillmoor-guest").${call}`);
+    await becomes(page, `document.querySelector("quillmoor-dialog") === null`);
+    if (!guest.destroyed) await arrival(guest, site.url("/next"));
+  }
+});
+
+test("a page that asks without end can be silenced, and asks again once the person has sent it somewhere", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/link"));
+  await run(
+    page,
+    `globalThis.asked = 0;
+     new MutationObserver((changes) => {
+       for (const { addedNodes } of changes) for (const { localName } of addedNodes) asked += localName === "quillmoor-dialog";
+     }).observe(document.documentElement, { childList: true }); 0`,
+  );
+  await run(guest, "setTimeout(() => { for (;;) alert(0); }); 0");
+  await becomes(page, "asked === 1");
+  await press(page, "Enter");
+  await becomes(page, "asked === 2");
+  await press(page, "Shift+Tab", " ", "Tab", "Enter");
+  await becomes(page, `document.querySelector("quillmoor-dialog") === null`);
+  // On a busy machine, another page may take the place of this one.
+  const again = new Promise<Page>((resolve) => {
+    guest.on("loaded", () => resolve(guest));
+    page.on("guestAttached", resolve);
+  });
+  await run(page, `document.querySelector("quillmoor-guest").dispatchEvent(new Event("guest-reload")); 0`);
+  const next = await again;
+  if (!next.debugger.attached) next.debugger.attach("1.3");
+  await arrival(next, site.url("/link"));
+  assert.equal(await run(page, "asked"), 2);
+  await run(next, "setTimeout(() => alert(0)); 0");
+  await becomes(page, "asked === 3");
+});
+
+test("a page that hangs is left for another address, and by a reload", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/red"));
+  for (const step of [`setAttribute("src", "${site.url("/blue")}")`, `dispatchEvent(new Event("guest-reload"))`]) {
+    guest.debugger.send("Runtime.evaluate", { expression: "for (;;);" }).catch(() => {});
+    await send(page, guest, step);
+    assert.equal(guest.url(), site.url("/blue"));
+    assert.equal(await run(guest, "1 + 1"), 2);
+  }
+});
+
+test("the address follows a page that moves within its document", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/red"));
+  await run(guest, `history.pushState(0, "", "/red?step=2"); 0`);
+  await shows(page, site.url("/red?step=2"));
+  await visit(page, site.url("/red?step=2#end"));
+  await shows(page, site.url("/red?step=2#end"));
+});
+
+test("a page that warns of unsaved work is left only if the person wants that, and hears them if they stay", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/red"));
+  for (const path of ["/editor", "/next"]) {
+    await visit(page, site.url(path));
+    await arrival(guest, site.url(path));
+  }
+  const step = (name: string) => () =>
+    run(page, `document.querySelector("quillmoor-guest").dispatchEvent(new Event("guest-${name}")); 0`);
+  await step("back")();
+  await arrival(guest, site.url("/editor"));
+  await painted(guest);
+  for (const go of [
+    step("reload"),
+    step("back"),
+    step("forward"),
+    () => visit(page, site.url("/blue")),
+    () => click(page, 50, 135),
+  ]) {
+    await click(page, 50, 55);
+    await press(page, "a");
+    // Else the next key would still belong to the text, and answer nothing.
+    await click(page, 50, 350);
+    await go();
+    await becomes(page, `document.querySelector("quillmoor-dialog") !== null`);
+    await press(page, "Enter");
+    await becomes(page, `document.querySelector("quillmoor-dialog") === null`);
+  }
+  await becomes(guest, `document.querySelector("input").value === "aaaaa"`);
+  await click(page, 50, 135);
+  await becomes(page, `document.querySelector("quillmoor-dialog") !== null`);
+  await press(page, "Shift+Tab", "Enter");
+  await arrival(guest, site.url("/next"));
+  await run(page, `document.querySelector("quillmoor-guest").style.width = "500px"; 0`);
+  await becomes(guest, "innerWidth === 500");
+});
+
+test("a reload sends a form again only if the person wants that", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/order"));
+  await run(guest, "document.forms[0].submit(); 0");
+  await arrival(guest, site.url("/ordered"));
+  const reloaded = new Promise<void>((resolve) => guest.on("navigationStart", () => resolve()));
+  for (const keys of [["Enter"], ["Shift+Tab", "Enter"]]) {
+    await run(page, `document.querySelector("quillmoor-guest").dispatchEvent(new Event("guest-reload")); 0`);
+    await becomes(page, `document.querySelector("quillmoor-dialog") !== null`);
+    await press(page, ...keys);
+    await becomes(page, `document.querySelector("quillmoor-dialog") === null`);
+  }
+  await reloaded;
+  assert.equal(site.requests.filter(({ url }) => url === "/ordered").length, 2);
+});
+
+test("the last wish counts: an address after a step back, and each of several steps", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/red"));
+  for (const path of ["/blue", "/held", "/link"]) {
+    await visit(page, site.url(path));
+    await arrival(guest, site.url(path));
+  }
+  const back = `document.querySelector("quillmoor-guest").dispatchEvent(new Event("guest-back")); 0`;
+  hold = () => {};
+  await run(page, back);
+  await visit(page, site.url("/next"));
+  await arrival(guest, site.url("/next"));
+  hold = null;
+  assert.equal(await run(guest, "history.length"), 5);
+  for (const path of ["/link", "/held", "/blue", "/red"]) {
+    await run(page, back);
+    await arrival(guest, site.url(path));
+  }
+});
+
+test("a new document is known as the person's choice, or as the page's own", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/red"));
+  const sent: boolean[] = [];
+  guest.on("navigationStart", (wasSent) => sent.push(wasSent));
+  for (const [where, go] of [
+    ["/blue", () => visit(page, site.url("/blue"))],
+    ["/link", () => run(guest, `location.href = "/link"; 0`)],
+    ["/blue", () => run(page, `document.querySelector("quillmoor-guest").dispatchEvent(new Event("guest-back")); 0`)],
+  ] as const) {
+    await go();
+    await arrival(guest, site.url(where));
+  }
+  assert.deepEqual(sent, [true, false, true]);
+});
+
+test("a page can be used while the next one's server is silent, and its own ways count less", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/letter"));
+  const release = await untilHeld(visit(page, site.url("/held")));
+  await click(page, 50, 50);
+  await becomes(page, `document.querySelector("quillmoor-dialog") !== null`);
+  release();
+  await arrival(guest, site.url("/held"));
+});
+
+test("a link that is clicked while another address is awaited is the newer wish", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/letter"));
+  await untilHeld(visit(page, site.url("/held")));
+  const release = await untilHeld(click(page, 50, 350));
+  release();
+  await arrival(guest, site.url("/held?linked"));
+});
+
+test("a page that hangs carries out an old click in vain: the address that was chosen since counts", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/link"));
+  guest.debugger.send("Runtime.evaluate", { expression: "for (;;);" }).catch(() => {});
+  await click(page, 50, 135);
+  await visit(page, site.url("/blue"));
+  await shows(page, site.url("/blue"));
+});
+
+test("a key that is pressed while a page hangs makes no older click newer than the address", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/clings"));
+  const clicked = new Promise<void>((resolve) => {
+    guest.debugger.on("message", (method) => {
+      if (method === "Page.frameRequestedNavigation") resolve();
+    });
+  });
+  await guest.debugger.send("Page.enable");
+  await click(page, 50, 50);
+  await clicked;
+  await visit(page, site.url("/blue"));
+  await press(page, "Escape");
+  await shows(page, site.url("/blue"));
+});
+
+async function killRenderers(guest: Page): Promise<void> {
+  const { browser } = await (guest.partition as EnginePartition).engine();
+  const { processInfo } = await browser.send("SystemInfo.getProcessInfo");
+  for (const { type, id } of processInfo) if (type === "renderer") process.kill(id, "SIGKILL");
+}
+
+for (const [how, end] of [
+  ["crashes", killRenderers],
+  ["closes itself", (guest: Page) => guest.debugger.send("Page.close")],
+] as const) {
+  test(`an address is shown although the page before it ${how} meanwhile`, async (t) => {
+    const page = await real.openPage(t, site.url("/"));
+    const guest = await show(page, site.url("/red"));
+    await untilHeld(visit(page, site.url("/held")));
+    hold = null;
+    end(guest).catch(() => {}); // The answer goes with the page.
+    await shows(page, site.url("/held"));
+  });
+}
+
+test("a page is left although a frame of another site hangs when it is asked", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  await show(page, site.url("/framing", "a.localhost"));
+  await visit(page, site.url("/blue"));
+  await shows(page, site.url("/blue"));
+});
+
+test("a page that hangs once it has begun to go elsewhere is left for another address", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/red"));
+  const begun = new Promise<void>((resolve) => guest.on("navigationStart", () => resolve()));
+  await run(guest, `setTimeout(() => { location.href = "/next"; setTimeout(() => { for (;;); }); }); 0`);
+  await begun;
+  await visit(page, site.url("/blue"));
+  await shows(page, site.url("/blue"));
+});
+
+test("a tab waits for a server that is silent, also behind a service worker", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/worked"), { tab: "served" });
+  await run(
+    guest,
+    "navigator.serviceWorker.register('/worker.js').then(() => navigator.serviceWorker.ready).then(() => 0)",
+  );
+  await visit(page, site.url("/late"));
+  await arrival(guest, site.url("/late"));
+});
+
+test("a page that hangs while the next one takes its place is left for a third", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/red"));
+  await run(guest, "onpagehide = () => { for (;;); }; 0");
+  const begun = new Promise<void>((resolve) => guest.on("navigationStart", () => resolve()));
+  await visit(page, site.url("/blue"));
+  await begun;
+  await visit(page, site.url("/next"));
+  await becomes(page, `document.querySelector("quillmoor-guest").getAttribute("guest-title") === "There"`);
+});
+
+test("a person can go back from a page that has crashed", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/red"));
+  await send(page, guest, `setAttribute("src", "${site.url("/blue")}")`);
+  const crashed = new Promise<void>((resolve) => guest.on("rendererGone", resolve));
+  guest.debugger.send("Page.crash").catch(() => {});
+  await crashed;
+  await send(page, guest, `dispatchEvent(new Event("guest-back"))`);
+  assert.equal(guest.url(), site.url("/red"));
+});

@@ -1,6 +1,84 @@
 /// <reference lib="dom" />
 import type { Protocol } from "devtools-protocol";
 
+export interface GuestInput {
+  method: "Input.dispatchMouseEvent" | "Input.dispatchKeyEvent" | "Input.insertText" | "Input.imeSetComposition";
+  params: object;
+}
+
+/** Tells the desktop what the person does over a guest's element. */
+export type Tell = (what: string, value: unknown) => void;
+
+export function passOnMouse(surface: HTMLElement, field: HTMLElement, tell: Tell): void {
+  const input = (params: object) => tell("input", { method: "Input.dispatchMouseEvent", params } satisfies GuestInput);
+  surface.addEventListener("pointerdown", ({ pointerId }) => surface.setPointerCapture(pointerId));
+  surface.addEventListener("mousedown", (event) => {
+    // Here the system shows what a composition offers.
+    field.style.translate = `${event.offsetX}px ${event.offsetY}px`;
+    field.focus({ preventScroll: true });
+    event.preventDefault();
+  });
+  // Where something of the page lies over the guest, the pointer leaves it in its midst.
+  for (const type of ["mousemove", "mouseleave"] as const) {
+    surface.addEventListener(type, ({ offsetX: x, offsetY: y }) =>
+      tell("pointer", { x, y, leave: type === "mouseleave" }),
+    );
+  }
+  for (const type of ["mousedown", "mouseup", "mousemove", "mouseleave"] as const) {
+    surface.addEventListener(type, (event) => input(pointerInput(event)));
+  }
+  surface.addEventListener("wheel", (event) => {
+    event.preventDefault();
+    input(wheelInput(event));
+  });
+  surface.addEventListener("contextmenu", (event) => event.preventDefault());
+}
+
+/** Has the focus for the page: compositions and pastes need a real text field. */
+export function passOnKeys(field: HTMLTextAreaElement, tell: Tell): void {
+  const input = (method: GuestInput["method"], params: object) =>
+    tell("input", { method, params } satisfies GuestInput);
+  const held = new Set<string>();
+  field.addEventListener("blur", () => held.clear());
+  for (const type of ["keydown", "keyup"] as const) {
+    field.addEventListener(type, (event) => {
+      event.stopPropagation();
+      // One that was pressed elsewhere, as Enter in the address, is none of the page's.
+      if (type === "keydown") held.add(event.code);
+      else if (!held.delete(event.code)) return;
+      const key = keyInput(event);
+      // The field itself takes part in compositions and pastes.
+      if (key === null) return;
+      event.preventDefault();
+      input("Input.dispatchKeyEvent", key);
+    });
+  }
+  field.addEventListener("compositionupdate", ({ data }) => {
+    input("Input.imeSetComposition", { text: data, selectionStart: data.length, selectionEnd: data.length });
+  });
+  field.addEventListener("input", (event) => {
+    if ((event as InputEvent).isComposing) return;
+    input("Input.insertText", { text: field.value });
+    field.value = "";
+  });
+  field.addEventListener("compositionend", ({ data }) => {
+    input("Input.insertText", { text: data });
+    field.value = "";
+  });
+}
+
+export function passOnFocus(field: HTMLElement, tell: Tell, ended: AbortSignal): void {
+  const reportFocus = () => tell("focus", (field.getRootNode() as ShadowRoot).activeElement === field);
+  // A window that loses the focus keeps its active element, though that hears of it.
+  for (const type of ["focus", "blur"]) field.addEventListener(type, reportFocus);
+  field.addEventListener("focus", () => tell("attention", true));
+  field.addEventListener("blur", () => {
+    tell("attention", false);
+  });
+  // Meanwhile, nobody hears when another element becomes the active one.
+  addEventListener("focus", reportFocus, { signal: ended });
+}
+
 const BUTTONS = ["left", "middle", "right", "back", "forward"] as const;
 const MOUSE_TYPES: Record<string, Protocol.Input.DispatchMouseEventRequest["type"]> = {
   mousedown: "mousePressed",

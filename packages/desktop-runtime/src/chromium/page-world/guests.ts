@@ -1,34 +1,17 @@
 /// <reference lib="dom" />
 
-import { keyInput, pointerInput, wheelInput } from "./guest-input.ts";
+import type { Hover } from "./guest-hover.ts";
+import { passOnFocus, passOnKeys, passOnMouse } from "./guest-input.ts";
+import { passOnPastes } from "./guest-pastes.ts";
 import { onDesktop, tellDesktop } from "./line.ts";
 import { firstWord } from "./pieces.ts";
 
 const NAME = "quillmoor-guest";
 
-export interface GuestInput {
-  method: "Input.dispatchMouseEvent" | "Input.dispatchKeyEvent" | "Input.insertText" | "Input.imeSetComposition";
-  params: object;
-}
-
 /** What an element wants to show. */
 export interface GuestRequest {
   partition: string;
   src: string;
-}
-
-/** What a person pastes. */
-export interface Pasted {
-  text: string;
-  html: string;
-  /** As data URLs. */
-  pictures: string[];
-}
-
-/** What the pointer of the person looks like over a page, and what is written beside it. */
-export interface Hover {
-  cursor: string;
-  title: string;
 }
 
 export interface GuestLook {
@@ -112,7 +95,7 @@ class GuestView {
     const partition = element.getAttribute("partition") ?? "";
     this.#tell("new", { partition, src: this.#src() } satisfies GuestRequest);
     this.#followElement();
-    this.#followInput();
+    this.#followPerson();
   }
 
   describe(attributes: Record<string, string>): void {
@@ -208,80 +191,12 @@ class GuestView {
     }
   }
 
-  #followInput(): void {
-    const surface = this.#surface;
-    const field = this.#field;
-    const input = (method: GuestInput["method"], params: object) =>
-      this.#tell("input", { method, params } satisfies GuestInput);
-
-    surface.addEventListener("pointerdown", ({ pointerId }) => surface.setPointerCapture(pointerId));
-    surface.addEventListener("mousedown", (event) => {
-      // Here the system shows what a composition offers.
-      field.style.translate = `${event.offsetX}px ${event.offsetY}px`;
-      field.focus({ preventScroll: true });
-      event.preventDefault();
-    });
-    // Where something of the page lies over the guest, the pointer leaves it in its midst.
-    for (const type of ["mousemove", "mouseleave"] as const) {
-      surface.addEventListener(type, ({ offsetX: x, offsetY: y }) =>
-        this.#tell("pointer", { x, y, leave: type === "mouseleave" }),
-      );
-    }
-    for (const type of ["mousedown", "mouseup", "mousemove", "mouseleave"] as const) {
-      surface.addEventListener(type, (event) => input("Input.dispatchMouseEvent", pointerInput(event)));
-    }
-    surface.addEventListener("wheel", (event) => {
-      event.preventDefault();
-      input("Input.dispatchMouseEvent", wheelInput(event));
-    });
-    surface.addEventListener("contextmenu", (event) => event.preventDefault());
-
-    const held = new Set<string>();
-    for (const type of ["keydown", "keyup"] as const) {
-      field.addEventListener(type, (event) => {
-        event.stopPropagation();
-        // One that was pressed elsewhere, as Enter in the address, is none of the page's.
-        if (type === "keydown") held.add(event.code);
-        else if (!held.delete(event.code)) return;
-        const key = keyInput(event);
-        // The field itself takes part in compositions and pastes.
-        if (key === null) return;
-        event.preventDefault();
-        input("Input.dispatchKeyEvent", key);
-      });
-    }
-    field.addEventListener("paste", (event) => {
-      event.preventDefault();
-      const { clipboardData } = event;
-      if (clipboardData === null) return;
-      const [text, html] = [clipboardData.getData("text/plain"), clipboardData.getData("text/html")];
-      const files = [...clipboardData.files].filter(({ type }) => type.startsWith("image/"));
-      const paste = (pictures: string[]) => this.#tell("paste", { text, html, pictures } satisfies Pasted);
-      if (files.length === 0) paste([]);
-      else void Promise.all(files.map(dataUrl)).then(paste);
-    });
-    field.addEventListener("compositionupdate", ({ data }) => {
-      input("Input.imeSetComposition", { text: data, selectionStart: data.length, selectionEnd: data.length });
-    });
-    field.addEventListener("input", (event) => {
-      if ((event as InputEvent).isComposing) return;
-      input("Input.insertText", { text: field.value });
-      field.value = "";
-    });
-    field.addEventListener("compositionend", ({ data }) => {
-      input("Input.insertText", { text: data });
-      field.value = "";
-    });
-    const reportFocus = () => this.#tell("focus", (field.getRootNode() as ShadowRoot).activeElement === field);
-    // A window that loses the focus keeps its active element, though that hears of it.
-    for (const type of ["focus", "blur"]) field.addEventListener(type, reportFocus);
-    field.addEventListener("focus", () => this.#tell("attention", true));
-    field.addEventListener("blur", () => {
-      held.clear();
-      this.#tell("attention", false);
-    });
-    // Meanwhile, nobody hears when another element becomes the active one.
-    addEventListener("focus", reportFocus, { signal: this.#ended.signal });
+  #followPerson(): void {
+    const tell = (what: string, value: unknown) => this.#tell(what, value);
+    passOnMouse(this.#surface, this.#field, tell);
+    passOnKeys(this.#field, tell);
+    passOnPastes(this.#field, tell);
+    passOnFocus(this.#field, tell, this.#ended.signal);
   }
 
   #tell(what: string, value: unknown): void {
@@ -295,14 +210,6 @@ function unpack(base64: string): Uint8Array<ArrayBuffer> {
   const bytes = new Uint8Array(text.length);
   for (let index = 0; index < text.length; index++) bytes[index] = text.charCodeAt(index);
   return bytes;
-}
-
-function dataUrl(file: File): Promise<string> {
-  return new Promise((resolve) => {
-    const reader = new FileReader();
-    reader.onload = () => resolve(reader.result as string);
-    reader.readAsDataURL(file);
-  });
 }
 
 const ROOTS = new WeakMap<Element, ShadowRoot>();

@@ -30,8 +30,8 @@ export class Guest {
   readonly #questions: GuestQuestions;
   /** The document that the person sees. Until the next one has painted something, it is still the last. */
   #painted: PageDocument | null = null;
-  /** Done when the page has got what was pasted last. */
-  #isPasted: Promise<unknown> = Promise.resolve();
+  /** Done when the page has heard what the person's next keys rely on: that they are there, and what they have pasted. */
+  #isReady: Promise<unknown> = Promise.resolve();
 
   /** `name` is the element's, in the document that shows the guest. */
   constructor(home: GuestHome, partition: EnginePartition, owner: EnginePage, document: PageDocument, name: string) {
@@ -82,9 +82,9 @@ export class Guest {
     if (what === "input") void this.#input(value as GuestInput);
     else if (what === "pointer") this.page.emit("pointer", value as Point & { leave: boolean });
     else if (what === "drawn") this.#pictures.acknowledge();
-    else if (what === "focus") this.#focus(value as boolean);
-    else if (what === "attention") this.page.document?.say("attention", String(value));
-    else if (what === "paste") this.#isPasted = this.#paste(value as Pasted).catch(ignoreGone);
+    else if (what === "active") this.#activate(value as boolean);
+    else if (what === "focus") this.#before(() => this.#focus(value as boolean));
+    else if (what === "paste") this.#before(() => this.#paste(value as Pasted));
     else if (what === "look") this.#look(value as GuestLook);
     else if (what === "src") this.page.follow((value as string) || "about:blank");
     else if (what === "go") this.page.go(value as Step);
@@ -101,9 +101,19 @@ export class Guest {
    */
   async #input({ method, params }: GuestInput): Promise<void> {
     if (isPress(params)) this.page.emit("press");
-    if (this.page.document !== this.#painted) return;
-    await this.#isPasted;
+    const seen = this.#painted;
+    await this.#isReady;
+    if (seen === null || seen !== this.page.document) return;
     this.page.change((session) => session.send(method as "Input.dispatchMouseEvent", params as never));
+  }
+
+  #before(action: () => Promise<unknown>): void {
+    this.#isReady = this.#isReady.then(action).catch(ignoreGone);
+  }
+
+  async #focus(isHere: boolean): Promise<void> {
+    // Whoever leaves takes nothing from an agent that is writing there.
+    if (isHere || this.page.backgroundThrottling) await this.page.document?.focus(isHere);
   }
 
   /** By the engine itself, whose clipboard is its own. It takes no pictures: these the page gets from us. */
@@ -119,7 +129,7 @@ export class Guest {
     await session.send("Input.dispatchKeyEvent", key);
   }
 
-  #focus(active: boolean): void {
+  #activate(active: boolean): void {
     this.page.active = active;
     if (active) this.page.change((session) => session.send("Page.bringToFront"));
   }

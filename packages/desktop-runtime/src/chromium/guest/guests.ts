@@ -56,7 +56,7 @@ class GuestElement {
 
   /** What the page world tells of the element. */
   hear(what: string, value: unknown): void {
-    if (what === "look" || what === "focus") this.#state.set(what, value);
+    if (what === "look" || what === "active") this.#state.set(what, value);
     const guest = this.#guest;
     if (guest === null) return;
     if (!guest.page.destroyed) guest.hear(what, value);

@@ -1,20 +1,40 @@
 /// <reference lib="dom" />
-import { onDesktop, tellDesktop } from "./line.ts";
+import { tellDesktop } from "./line.ts";
 
-/** The engine's window always has the focus, but pages save what was written once its field has lost it. */
-export function followAttention(): void {
-  let left: Element | null = null;
-  addEventListener("pointerdown", () => (left = null), { capture: true });
-  onDesktop("attention", (has) => {
-    if (has === "true") {
-      if (document.activeElement === document.body) (left as HTMLElement | null)?.focus({ preventScroll: true });
-      dispatchEvent(new FocusEvent("focus"));
-    } else {
-      left = document.activeElement;
-      (left as HTMLElement | null)?.blur();
-      dispatchEvent(new FocusEvent("blur"));
-    }
+/** Lets the desktop tell whether the person is in the page: the engine's own window always has the focus. */
+export function followFocus(): void {
+  let left: HTMLElement | null = null;
+  Object.assign(globalThis, {
+    quillmoorFocus(isHere: boolean): void {
+      if (isHere) {
+        window.focus();
+        // Whatever the page has chosen meanwhile counts more.
+        if (document.activeElement === document.body) left?.focus({ preventScroll: true });
+      } else if (document.hasFocus()) {
+        left = innermostActive();
+        giveFocusAway();
+      }
+    },
   });
+}
+
+/** Also in a frame, or in what an element keeps to itself. */
+function innermostActive(): HTMLElement | null {
+  let found = document.activeElement;
+  for (;;) {
+    const inside = found instanceof HTMLIFrameElement ? found.contentDocument : found?.shadowRoot;
+    if (!inside?.activeElement) return found as HTMLElement | null;
+    found = inside.activeElement;
+  }
+}
+
+/** A frame that goes takes the focus along. All others then hear what they would in a window that was left. */
+function giveFocusAway(): void {
+  const frame = document.createElement("iframe");
+  frame.hidden = true;
+  document.documentElement.append(frame);
+  frame.contentWindow?.focus();
+  frame.remove();
 }
 
 /** Past the last element, the engine would begin anew with the first. */

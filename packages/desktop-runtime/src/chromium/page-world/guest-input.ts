@@ -68,15 +68,16 @@ export function passOnKeys(field: HTMLTextAreaElement, tell: Tell): void {
 }
 
 export function passOnFocus(field: HTMLElement, tell: Tell, ended: AbortSignal): void {
-  const reportFocus = () => tell("focus", (field.getRootNode() as ShadowRoot).activeElement === field);
-  // A window that loses the focus keeps its active element, though that hears of it.
-  for (const type of ["focus", "blur"]) field.addEventListener(type, reportFocus);
-  field.addEventListener("focus", () => tell("attention", true));
-  field.addEventListener("blur", () => {
-    tell("attention", false);
-  });
+  const reportActive = () => tell("active", (field.getRootNode() as ShadowRoot).activeElement === field);
+  for (const type of ["focus", "blur"]) {
+    field.addEventListener(type, () => {
+      tell("focus", type === "focus");
+      // A window that loses the focus keeps its active element.
+      reportActive();
+    });
+  }
   // Meanwhile, nobody hears when another element becomes the active one.
-  addEventListener("focus", reportFocus, { signal: ended });
+  addEventListener("focus", reportActive, { signal: ended });
 }
 
 const BUTTONS = ["left", "middle", "right", "back", "forward"] as const;

@@ -1,6 +1,6 @@
 /// <reference lib="dom" />
 import { refuseMiddlePastes, reportCopies, takePictures } from "./guest-clipboard.ts";
-import { followAttention, reportEnds } from "./guest-focus.ts";
+import { followFocus, reportEnds } from "./guest-focus.ts";
 import { reportHover } from "./guest-hover.ts";
 import { tellDesktop } from "./line.ts";
 
@@ -14,7 +14,7 @@ export function serveAsGuest(): void {
   refuseMiddlePastes();
   if (self !== top) return;
   reportFirstPaint();
-  followAttention();
+  followFocus();
   reportEnds();
   takePictures();
 }

@@ -31,8 +31,7 @@ export type Said =
   | "guest-frame"
   | "guest-lost"
   | "guest-hover"
-  | "guest-end"
-  | "attention";
+  | "guest-end";
 
 /**
  * V8 gives each text of more than 128 KiB fresh memory of its own, which costs more than all that is done with the text.

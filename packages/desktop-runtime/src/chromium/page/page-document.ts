@@ -103,12 +103,13 @@ export class PageDocument extends Emitter<Tidings> {
     return this.#do(`quillmoorPaste(${JSON.stringify(item)})`);
   }
 
-  async #do(expression: string): Promise<boolean> {
-    const answer = await this.#session.send("Runtime.evaluate", {
-      expression,
-      contextId: this.context,
-      userGesture: true,
-    });
+  /** The person has come into the page, or left it. */
+  async focus(isHere: boolean): Promise<void> {
+    await this.#do(`quillmoorFocus(${isHere})`, false);
+  }
+
+  async #do(expression: string, userGesture = true): Promise<boolean> {
+    const answer = await this.#session.send("Runtime.evaluate", { expression, contextId: this.context, userGesture });
     return answer.result.value === true;
   }
 

@@ -6,11 +6,12 @@ export function followFocus(): void {
   let left: HTMLElement | null = null;
   Object.assign(globalThis, {
     quillmoorFocus(isHere: boolean): void {
+      // The page may have chosen another element meanwhile, and has the focus there.
+      if (document.hasFocus() === isHere) return;
       if (isHere) {
-        window.focus();
-        // Whatever the page has chosen meanwhile counts more.
-        if (document.activeElement === document.body) left?.focus({ preventScroll: true });
-      } else if (document.hasFocus()) {
+        left?.focus({ preventScroll: true });
+        if (!document.hasFocus()) window.focus();
+      } else {
         left = innermostActive();
         giveFocusAway();
       }

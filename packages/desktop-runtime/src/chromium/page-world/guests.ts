@@ -2,7 +2,7 @@
 
 import type { Hover } from "./guest-hover.ts";
 import { passOnFocus, passOnKeys, passOnMouse } from "./guest-input.ts";
-import { passOnPastes } from "./guest-pastes.ts";
+import { inOrder, passOnPastes } from "./guest-pastes.ts";
 import { onDesktop, tellDesktop } from "./line.ts";
 import { firstWord } from "./pieces.ts";
 
@@ -134,7 +134,8 @@ class GuestView {
 
   /** As the page would have it, had it the pointer. */
   hover({ cursor, title }: Hover): void {
-    this.#surface.style.cursor = cursor;
+    // Never the address of a picture: this page would ask a server for it.
+    if (/^[a-z-]+$/.test(cursor)) this.#surface.style.cursor = cursor;
     this.#surface.title = title;
   }
 
@@ -192,7 +193,7 @@ class GuestView {
   }
 
   #followPerson(): void {
-    const tell = (what: string, value: unknown) => this.#tell(what, value);
+    const tell = inOrder((what, value) => this.#tell(what, value));
     passOnMouse(this.#surface, this.#field, tell);
     passOnKeys(this.#field, tell);
     passOnPastes(this.#field, tell);

@@ -29,6 +29,7 @@ export class BrowserTab {
     this.#select.addEventListener("click", () => events.selected());
     this.#close.textContent = "×";
     this.#close.addEventListener("click", () => events.closed());
+    this.guest.addEventListener("guest-closed", () => events.closed());
     this.guest.setAttribute("partition", `persist:quillmoor-browser:${storageIdOf(id)}`);
     new MutationObserver(() => {
       this.#url = this.guest.getAttribute("guest-url") ?? this.#url;

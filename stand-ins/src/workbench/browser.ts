@@ -130,7 +130,7 @@ export class Browser {
     this.#tabs.splice(place, 1);
     tab.remove();
     if (this.#selected === tab) this.#selected = this.#tabs[place] ?? this.#tabs.at(-1) ?? null;
-    this.#isOpen = this.#selected !== null;
+    if (this.#selected === null) this.#isOpen = false;
     this.#change();
   }
 

@@ -292,6 +292,29 @@ for (const [how, end] of [
   });
 }
 
+test("an element hears that its page has closed itself, and not that it was lost", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  for (const [end, isClosed] of [
+    [killRenderers, false],
+    [(guest: Page) => run(guest, "close()"), true],
+  ] as const) {
+    const guest = await show(page, site.url("/red"));
+    await run(
+      page,
+      `globalThis.heard = false;
+       document.querySelector("quillmoor-guest").addEventListener("guest-closed", () => { heard = true; }); 0`,
+    );
+    const gone = new Promise<void>((resolve) => {
+      for (const event of ["rendererGone", "destroyed"] as const) guest.on(event, resolve);
+    });
+    end(guest).catch(() => {}); // The answer goes with the page.
+    await gone;
+    if (isClosed) await becomes(page, "heard");
+    assert.equal(await run(page, "heard"), isClosed);
+    await run(page, `document.querySelector("quillmoor-guest").remove()`);
+  }
+});
+
 test("a page is left although a frame of another site hangs when it is asked", async (t) => {
   const page = await real.openPage(t, site.url("/"));
   await show(page, site.url("/framing", "a.localhost"));

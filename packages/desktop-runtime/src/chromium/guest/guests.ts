@@ -15,6 +15,7 @@ export function allowGuests(owner: EnginePage, home: GuestHome): void {
       for (const end of ["rendererGone", "destroyed"] as const) {
         guest.page.on(end, () => document.say("guest-lost", name));
       }
+      guest.page.on("closed", () => document.say("guest-closed", name));
       owner.emit("guestAttached", guest.page);
       guest.page.session.catch(() => guest.page.close()); // It never had an engine.
       guest.page.load(request.src || "about:blank").catch(() => {}); // The person sees what went wrong.

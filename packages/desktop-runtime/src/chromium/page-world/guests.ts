@@ -60,6 +60,7 @@ export function showGuests(): void {
     void byId.get(id)?.draw(picture, width, height);
   });
   onDesktop("guest-lost", (id) => byId.get(id)?.clear());
+  onDesktop("guest-closed", (id) => byId.get(id)?.close());
   onDesktop("guest-hover", (rest) => {
     const [id, look] = firstWord(rest);
     byId.get(id)?.hover(JSON.parse(look));
@@ -130,6 +131,11 @@ class GuestView {
   clear(): void {
     this.#shownPicture = ++this.#lastPicture;
     this.#surface.className = "lost";
+  }
+
+  /** The page has closed itself. */
+  close(): void {
+    this.#element.dispatchEvent(new Event("guest-closed"));
   }
 
   /** As the page would have it, had it the pointer. */

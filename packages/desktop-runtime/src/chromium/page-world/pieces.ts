@@ -30,6 +30,7 @@ export type Said =
   | "guest-attributes"
   | "guest-frame"
   | "guest-lost"
+  | "guest-closed"
   | "guest-hover"
   | "guest-end";
 

@@ -32,6 +32,8 @@ interface OwnEvents extends NavigationEvents {
   /** The close button was pressed. */
   closeRequest(): boolean;
   throttlingChange(): void;
+  /** It has closed itself. */
+  closed(): void;
 }
 
 let lastId = 0;
@@ -208,10 +210,11 @@ export class EnginePage extends Emitter<OwnEvents> implements Page {
     session.on("ended", () => {
       const { goal, isNew } = this.#navigation;
       this.#documents.leave();
-      if (this.partition.clearing) return;
+      if (this.destroyed || this.partition.clearing) return;
       this.#end();
       // An address that ends its engine isn't asked for without end.
       if (goal !== null && !isNew) this.emit("stuck", goal);
+      else if (!session.crashed && !engine.browser.ended) this.emit("closed");
     });
     session.on("Page.javascriptDialogOpening", (dialog) => {
       // In a real window, Chromium asks the person itself.

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
-import { DaemonLine } from "./daemon-line.ts";
+import { DaemonLine, LineLost } from "./daemon-line.ts";
 import { Talk } from "./talk.ts";
 import { textsFor } from "./texts.ts";
 
@@ -9,7 +9,7 @@ test("a turn that ends before its conversation is open is over", async () => {
   line.ask = async (method) => {
     throw new Error(`${method} has no channel yet`);
   };
-  const talk = new Talk(line, () => {});
+  const talk = new Talk(line, new Memory(), () => {});
   talk.turnStarted();
   await talk.turnCompleted();
   assert.equal(talk.isWorking, false);
@@ -29,9 +29,51 @@ test("while a bot works, what was cut off before isn't shown as its work", async
     "request/get": { state: "injected" },
   };
   line.ask = async (method) => answers[method];
-  const talk = new Talk(line, () => {});
+  const talk = new Talk(line, new Memory(), () => {});
   await talk.resume({ botId: "bot", botName: "Helper" });
   talk.turnStarted();
   const roads = talk.shown(textsFor("en")).map(({ road }) => road?.text);
   assert.deepEqual(roads, ["The work on this was cut off", "Helper is on it"]);
 });
+
+test("a text that waits for the daemon is sent after a reload, under the key that it had", async () => {
+  const memory = new Memory();
+  const sent: unknown[] = [];
+  const open = (isLost: boolean) => {
+    const line = new DaemonLine({ connected() {}, lost() {}, notice() {} });
+    line.ask = async (method, params) => {
+      if (method === "quillmoor/channels/direct/open") return { id: "channel" };
+      if (method !== "send") return { kind: "snapshot", messages: [] };
+      sent.push(params);
+      if (isLost) throw new LineLost();
+    };
+    return new Talk(line, memory, () => {});
+  };
+  const bot = { botId: "bot", botName: "Helper" };
+  const left = open(true);
+  await left.resume(bot);
+  await assert.rejects(left.send("Good morning"), LineLost);
+
+  const reloaded = open(false);
+  assert.deepEqual(
+    reloaded.shown(textsFor("en")).map(({ text }) => text),
+    ["Good morning"],
+  );
+  await reloaded.resume(bot);
+  await open(false).resume(bot);
+  assert.equal(sent.length, 2);
+  assert.deepEqual(sent[1], sent[0]);
+});
+
+/** What the page's storage keeps. */
+class Memory extends Map<string, string> {
+  getItem(key: string): string | null {
+    return this.get(key) ?? null;
+  }
+  setItem(key: string, text: string): void {
+    this.set(key, text);
+  }
+  removeItem(key: string): void {
+    this.delete(key);
+  }
+}

@@ -6,6 +6,7 @@ import type {
 import type { ExecutionState } from "@quillmoor/access-control/ledger/ledger-rows";
 import { type DaemonLine, LineLost } from "./daemon-line.ts";
 import type { ShownMessage } from "./message-log.ts";
+import { type ReloadMemory, remember } from "./reload-memory.ts";
 import type { Texts } from "./texts.ts";
 
 /** A text that the daemon hasn't confirmed. It keeps its key, so that it is recorded once however often it is sent. */
@@ -28,10 +29,11 @@ const STEPS: Partial<Record<ExecutionState, number>> = { accepted: 1, transferri
 /** The conversation with a bot, as the page knows it. */
 export class Talk {
   readonly #line: DaemonLine;
+  readonly #memory: ReloadMemory;
   readonly #onChange: () => void;
   readonly #messages = new Map<number, ChannelMessageView>();
   readonly #requests = new Map<string, Request>();
-  #unsent: Unsent[] = [];
+  #unsent: Unsent[];
   #bot = { botId: "", botName: "" };
   #channelId = "";
   #cursor: string | undefined;
@@ -42,8 +44,10 @@ export class Talk {
   #reading: Promise<void> = Promise.resolve();
   #nextLook: ReturnType<typeof setTimeout> | undefined;
 
-  constructor(line: DaemonLine, onChange: () => void) {
+  constructor(line: DaemonLine, memory: ReloadMemory, onChange: () => void) {
     this.#line = line;
+    this.#memory = memory;
+    this.#unsent = JSON.parse(memory.getItem("unsent") ?? "[]");
     this.#onChange = onChange;
   }
 
@@ -73,6 +77,7 @@ export class Talk {
 
   async send(text: string): Promise<void> {
     this.#unsent.push({ key: crypto.randomUUID(), text, at: Date.now() });
+    this.#keepWaiting();
     this.#onChange();
     await this.#sendAll();
   }
@@ -144,7 +149,12 @@ export class Talk {
   }
 
   #nextUnsent(): Unsent | undefined {
-    return this.#unsent.find(({ refusal }) => refusal === undefined);
+    return this.#unsent.find(isWaiting);
+  }
+
+  /** A refused text has been told, and isn't sent again. */
+  #keepWaiting(): void {
+    remember(this.#memory, "unsent", JSON.stringify(this.#unsent.filter(isWaiting)));
   }
 
   async #send(unsent: Unsent): Promise<void> {
@@ -161,6 +171,7 @@ export class Talk {
       if (error instanceof LineLost) throw error;
       unsent.refusal = (error as Error).message;
     }
+    this.#keepWaiting();
     this.#show();
   }
 
@@ -230,6 +241,10 @@ export class Talk {
       ? { steps: 3, text: texts.isOnIt(this.botName) }
       : { steps: 0, text: texts.unanswered, failed: true };
   }
+}
+
+function isWaiting({ refusal }: Unsent): boolean {
+  return refusal === undefined;
 }
 
 /** A line that is lost comes back, and what was asked is asked again then. */

@@ -5,6 +5,7 @@ import { DaemonLine } from "./daemon-line.ts";
 import type { DesktopBridge, RelayStatus } from "./desktop-bridge.ts";
 import { element } from "./element.ts";
 import { MessageLog, setText, shortTime } from "./message-log.ts";
+import { remember } from "./reload-memory.ts";
 import { ignoreLostLine, Talk } from "./talk.ts";
 import { type Texts, textsFor } from "./texts.ts";
 
@@ -41,7 +42,7 @@ export class Workbench {
         else this.#talk.turnCompleted().catch(ignoreLostLine);
       },
     });
-    this.#talk = new Talk(this.#line, () => this.#show());
+    this.#talk = new Talk(this.#line, sessionStorage, () => this.#show());
     this.#browser = new Browser(desktop, this.#texts, (text) => this.#notify(() => text));
   }
 
@@ -66,11 +67,10 @@ export class Workbench {
     const form = element<HTMLFormElement>("write");
     const field = element<HTMLTextAreaElement>("text");
     const send = element<HTMLButtonElement>("send");
-    // A reload, as by F5, would else lose it: the browser keeps no fields of a page that isn't to be stored.
     field.value = sessionStorage.getItem("draft") ?? "";
     const follow = () => {
       send.disabled = field.value.trim() === "";
-      sessionStorage.setItem("draft", field.value);
+      remember(sessionStorage, "draft", field.value);
     };
     field.addEventListener("input", follow);
     field.addEventListener("keydown", (event) => {

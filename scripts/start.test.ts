@@ -120,19 +120,17 @@ test("a server that can't even be loaded shows where it is broken", async (t) =>
 });
 
 test("what is piped in while the window is open goes through its daemon", async (t) => {
-  const profile = await startDaemon(t);
+  const { profile } = await startDaemon(t);
   const { output, errors, code } = await run(["--directory", profile], "Good morning");
   assert.match(output, /^Quillmoor is open.*\nYou: Good morning\n.*accepted.*queued.*injected.*\nHelper: /s);
   assert.deepEqual({ errors, code }, { errors: "", code: 0 });
 });
 
-test("a person at a terminal writes through the daemon that a killed desktop has left", {
-  skip: spawnSync("script", ["--version"]).error ? "a terminal needs the program script" : false,
-}, async (t) => {
-  const command = `"${process.execPath}" "${PROGRAM}" --directory "${await startDaemon(t)}"`;
-  const { DISPLAY, WAYLAND_DISPLAY, ...env } = process.env;
-  const terminal = spawn("script", ["--quiet", "--return", "--command", command, "/dev/null"], { env });
-  await untilWritten(terminal, "You: ");
+const AT_TERMINAL = { skip: spawnSync("script", ["--version"]).error ? "a terminal needs the program script" : false };
+
+test("a person at a terminal writes through the daemon that a killed desktop has left", AT_TERMINAL, async (t) => {
+  const { profile } = await startDaemon(t);
+  const terminal = await openTerminal(profile);
   for (const [text, reply] of [
     ["x".repeat(16_385), "The message was not sent: 16384 characters are the most"],
     ["Are you there?", 'Helper: I have read "Are you there?"'],
@@ -142,6 +140,14 @@ test("a person at a terminal writes through the daemon that a killed desktop has
   }
   terminal.stdin.write("\x03");
   assert.deepEqual(await once(terminal, "exit"), [0, null]);
+});
+
+test("a person at a terminal is told at once that the daemon has gone", AT_TERMINAL, async (t) => {
+  const { profile, daemon } = await startDaemon(t);
+  const terminal = await openTerminal(profile);
+  const ended = once(terminal, "exit");
+  await Promise.all([untilWritten(terminal, "Quillmoor has closed."), daemon.close()]);
+  assert.deepEqual(await ended, [1, null]);
 });
 
 test("whoever can't be let in is told why in one line", async (t) => {
@@ -169,8 +175,8 @@ test("whoever can't be let in is told why in one line", async (t) => {
   assert.deepEqual(await ended, [0, null]);
 });
 
-/** Gives the profile that it has. It ends with the test. */
-async function startDaemon(t: TestContext): Promise<string> {
+/** Has a profile of its own, and ends with the test. */
+async function startDaemon(t: TestContext): Promise<{ profile: string; daemon: StandInDaemon }> {
   let daemon: StandInDaemon | undefined;
   t.after(() => daemon?.close());
   const profile = createDirectory(t);
@@ -183,7 +189,15 @@ async function startDaemon(t: TestContext): Promise<string> {
     authToken: "",
     fingerprint: "",
   });
-  return profile;
+  return { profile, daemon };
+}
+
+async function openTerminal(profile: string): Promise<ChildProcessWithoutNullStreams> {
+  const command = `"${process.execPath}" "${PROGRAM}" --directory "${profile}"`;
+  const { DISPLAY, WAYLAND_DISPLAY, ...env } = process.env;
+  const terminal = spawn("script", ["--quiet", "--return", "--command", command, "/dev/null"], { env });
+  await untilWritten(terminal, "You: ");
+  return terminal;
 }
 
 function start(...args: string[]): ChildProcessWithoutNullStreams {

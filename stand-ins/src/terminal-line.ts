@@ -40,12 +40,15 @@ export async function serveTerminals(
 
 async function answerAll(conversation: Conversation, socket: Socket, stop: AbortSignal): Promise<void> {
   const say = (said: Said) => write(socket, said);
+  const refuse = (error: Error) => say({ refusal: error.message });
   for await (const content of received<string>(socket)) {
     try {
       const message = await conversation.send(content);
-      say({ isAnswered: await conversation.follow(message, (step) => say({ step }), stop) });
+      // Whoever writes more meanwhile doesn't wait for the answer.
+      const answered = conversation.follow(message, (step) => say({ step }), stop);
+      answered.then((isAnswered) => say({ isAnswered }), refuse);
     } catch (error) {
-      say({ refusal: (error as Error).message });
+      refuse(error as Error);
     }
   }
 }
@@ -73,7 +76,7 @@ export class TerminalLine {
 
   /** Has the daemon send a message, and tells what becomes of it. False when it gets no answer. */
   async send(content: string, tell: (step: string) => void): Promise<boolean> {
-    write(this.#socket, content);
+    this.write(content);
     for (;;) {
       const { value: said, done } = await this.#said.next();
       if (done) return false;
@@ -83,8 +86,21 @@ export class TerminalLine {
     }
   }
 
+  write(content: string): void {
+    write(this.#socket, content);
+  }
+
+  /** Tells what becomes of all that is written, until the daemon leaves. */
+  async follow(tell: (line: string) => void): Promise<void> {
+    for await (const said of this.#said) {
+      if ("step" in said) tell(said.step);
+      if ("refusal" in said) tell(said.refusal);
+    }
+  }
+
+  /** The daemon still gets all that was written. */
   close(): void {
-    this.#socket.destroy();
+    this.#socket.destroySoon();
   }
 }
 

@@ -116,9 +116,10 @@ async function writeOnce(
 }
 
 /** The same while a daemon has the server. It may have been left by a desktop that was killed. */
-async function writeToDaemon(line: TerminalLine, { signal }: AbortController): Promise<void> {
+async function writeToDaemon(line: TerminalLine, stop: AbortController): Promise<void> {
   console.log("Quillmoor is open. If it has a window, that shows this too.");
-  if (process.stdin.isTTY) return writeLinesToDaemon(line, signal);
+  if (process.stdin.isTTY) return writeLinesToDaemon(line, stop);
+  const { signal } = stop;
   for await (const text of pipedMessages(signal)) {
     showMessage(YOU, text);
     if (!(await line.send(text, console.log))) throw signal.reason ?? notAnswered();
@@ -126,18 +127,13 @@ async function writeToDaemon(line: TerminalLine, { signal }: AbortController): P
   if (signal.reason) throw signal.reason;
 }
 
-async function writeLinesToDaemon(line: TerminalLine, signal: AbortSignal): Promise<void> {
+async function writeLinesToDaemon(line: TerminalLine, stop: AbortController): Promise<void> {
   console.log(`${INSTRUCTIONS}\n`);
-  const screen = new Screen(`${YOU}: `, signal);
-  const print = (text: string) => screen.print(text);
-  for await (const text of screen.lines) {
-    if (text.trim() === "") continue;
-    const isAnswered = await line.send(text, print).catch((refusal: Error) => {
-      print(refusal.message);
-      return true;
-    });
-    if (!isAnswered && !signal.aborted) throw notAnswered();
-  }
+  const screen = new Screen(`${YOU}: `, stop.signal);
+  const left = line.follow((text) => screen.print(text));
+  left.then(() => stop.abort(new PlainFailure(`Quillmoor has closed. ${KEPT}`)));
+  for await (const text of screen.lines) if (text.trim() !== "") line.write(text);
+  if (stop.signal.reason) throw stop.signal.reason;
 }
 
 /** What was written, as one message. While there is none an example goes before it. */

@@ -197,6 +197,10 @@ describe("a click does what a person would mean by it, on the page and in a fram
       `<label><input type="checkbox" ${tell("clicked")} style="opacity: 0">target`,
     ],
     [
+      "on a box to tick far down that isn't drawn at all, but by its label",
+      `<p style="height: 2000px"></p><label><input type="checkbox" ${tell("clicked")} style="display: none">target`,
+    ],
+    [
       "on what moves on when the pointer comes, and on again",
       `<style>button { position: absolute; left: 0; width: 60px }</style><button ${tell("wrong")}>next</button><button ${tell("clicked")}>target</button>
         <script>

@@ -32,10 +32,11 @@ export async function pointAt(
   objectId: string,
   check: () => Promise<void>,
 ): Promise<Point> {
-  await call.send("DOM.scrollIntoViewIfNeeded", { objectId }, world.session);
+  const drawing = (await call.run(world, "drawing", { objectId })).objectId!;
+  await call.send("DOM.scrollIntoViewIfNeeded", { objectId: drawing }, world.session);
   for (let tries = 0; tries < 3; tries++) {
     // A failure of `check` takes the place of the other one: it also tells why no such place was found.
-    const { point, pressed } = await findTarget(call, world, objectId).finally(tries === 0 ? check : null);
+    const { point, pressed } = await findTarget(call, world, objectId, drawing).finally(tries === 0 ? check : null);
     const place = await movePointer(call, world, point);
     // The engine is asked about whole points only. What is smaller may lie beside the pointer.
     if (!(await call.value(world, "hovered", [], objectId))) continue;
@@ -74,19 +75,24 @@ async function movePointer(call: OperationCall, world: AutomationWorld, { x, y }
   return place;
 }
 
-async function findTarget(call: OperationCall, world: AutomationWorld, objectId: string): Promise<Target> {
+async function findTarget(
+  call: OperationCall,
+  world: AutomationWorld,
+  objectId: string,
+  drawing: string,
+): Promise<Target> {
   const patience = performance.now() + LONGEST_MOVE_MS;
   for (let isInMiddle = false; ; ) {
-    const before = await placeOf(call, world, objectId);
+    const before = await placeOf(call, world, drawing);
     try {
       const target = await chooseVisibleTarget(call, world, objectId);
       // Many pages let things slide in when they are scrolled to: a click would press what comes after them.
-      if ((await placeOf(call, world, objectId)) === before || performance.now() > patience) return target;
+      if ((await placeOf(call, world, drawing)) === before || performance.now() > patience) return target;
     } catch (error) {
       // Some lists take no clicks while they are scrolled, and dialogs need a moment to go.
       if ((error as BrowserAutomationError).code !== "ELEMENT_OBSCURED" || performance.now() > patience) throw error;
       // It may have been in view all the time, but under something that stays when the page scrolls, as a header.
-      if (!isInMiddle) await call.value(world, "scrollToMiddle", [], objectId);
+      if (!isInMiddle) await call.value(world, "scrollToMiddle", [], drawing);
       isInMiddle = true;
     }
   }

@@ -144,12 +144,14 @@ export function isRow(element: Element): boolean {
 }
 
 export function isVisible(element: Element): boolean {
-  return (
-    isConnected(element) &&
-    isShown(getComputedStyle(element), isBox(element)) &&
-    hasArea(clientRects(element)) &&
-    !isWithinSuch(element, isPutAway)
-  );
+  return isConnected(element) && drawingOf(element) !== null && !isWithinSuch(element, isPutAway);
+}
+
+/** What people see of an element: itself or, of many boxes to tick, only a label. Null for nothing. */
+export function drawingOf(element: Element): Element | null {
+  const isToTick = isBox(element);
+  if (isShown(getComputedStyle(element), isToTick) && hasArea(clientRects(element))) return element;
+  return (isToTick && labelsOf(element).find(isVisible)) || null;
 }
 
 /** Together with all that it holds. */

@@ -5,6 +5,7 @@ import { type Hit, isHovered, type Pressed, pressedAt, targetsOf } from "./click
 import { isSeenFrame, type PageContext, readContext } from "./context.ts";
 import {
   describe,
+  drawingOf,
   isActionable,
   isConnected,
   isEditable,
@@ -64,6 +65,11 @@ const functions = {
     if (!isVisible(this) || found.disabled) return "ELEMENT_NOT_ACTIONABLE";
     if (editing && isSensitive(this)) return "POLICY_BLOCKED";
     return editing && !isEditable(this) ? "ELEMENT_NOT_EDITABLE" : null;
+  },
+
+  /** What to scroll to for it. */
+  drawing(this: Element): Element {
+    return drawingOf(this) ?? this;
   },
 
   scrollToMiddle(this: Element): null {

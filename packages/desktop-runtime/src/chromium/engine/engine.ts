@@ -65,9 +65,16 @@ export class Engine {
   async open(page: PageGuard): Promise<Session> {
     const spare = this.#spare;
     this.#spare = null;
-    const session = spare === null || spare.ended ? await this.#create() : spare;
+    const session = spare === null || spare.ended ? await this.#create(() => this.#createPage()) : spare;
     this.#guard(session, page);
     this.#hearWantedTabs(session, page);
+    return session;
+  }
+
+  /** A page of the desktop's own, which nobody sees. It waits too, and whoever wants it answers its requests. */
+  async openUnseen(url: string): Promise<Session> {
+    const session = await this.#create(() => this.#createTarget({ url, background: true }));
+    this.#guard(session, { admits: () => false, answers: async () => {}, newWindow: () => {} });
     return session;
   }
 
@@ -85,7 +92,7 @@ export class Engine {
   /** The screens, which only a page can see. */
   async screens(): Promise<Protocol.Emulation.ScreenInfo[]> {
     const [open] = this.#pages.values();
-    if (open === undefined) this.#spare ??= await this.#create();
+    if (open === undefined) this.#spare ??= await this.#create(() => this.#createPage());
     const session = this.#spare ?? open!.session;
     try {
       return (await session.send("Emulation.getScreenInfos")).screenInfos;
@@ -97,12 +104,12 @@ export class Engine {
     }
   }
 
-  async #create(): Promise<Session> {
+  async #create(create: () => Promise<Session>): Promise<Session> {
     // One at a time: else nothing tells a page that was asked for from one that a page has opened.
     while (this.#opening !== null) await this.#opening;
     // A window that was asked for now would bring an engine that nobody drives.
     if (this.browser.ended) throw new Error("The engine has ended");
-    const opening = this.process.options.headless ? this.#createTarget() : this.#createWindow();
+    const opening = create();
     this.#opening = opening.catch(() => {});
     try {
       return await opening;
@@ -112,9 +119,15 @@ export class Engine {
     }
   }
 
-  async #createTarget(): Promise<Session> {
+  #createPage(): Promise<Session> {
     // Without a window of its own, only one page of an engine draws.
-    const { targetId } = await this.browser.send("Target.createTarget", { url: "about:blank", newWindow: true });
+    return this.process.options.headless
+      ? this.#createTarget({ url: "about:blank", newWindow: true })
+      : this.#createWindow();
+  }
+
+  async #createTarget(request: Protocol.Target.CreateTargetRequest): Promise<Session> {
+    const { targetId } = await this.browser.send("Target.createTarget", request);
     return this.#take((arrival) => arrival.targetInfo.targetId === targetId);
   }
 

@@ -6,10 +6,12 @@ import { EnginePage } from "../page/page.ts";
 import type { PageDocument } from "../page/page-document.ts";
 import type { Step } from "../page/page-wish.ts";
 import { isPress } from "../page/press.ts";
+import type { ClipboardTexts } from "../page-world/clipboard.ts";
 import type { GuestInput } from "../page-world/guest-input.ts";
 import type { Pasted } from "../page-world/guest-pastes.ts";
 import type { GuestLook } from "../page-world/guests.ts";
 import type { Theme } from "../theme.ts";
+import { GuestClipboard } from "./guest-clipboard.ts";
 import { GuestPictures } from "./guest-pictures.ts";
 import { GuestQuestions } from "./guest-questions.ts";
 
@@ -18,7 +20,7 @@ export interface GuestHome {
   readonly theme: Theme;
   partition(name: string): EnginePartition;
   ask(question: Question, on: AppWindow | undefined, withdrawn: AbortSignal): Promise<Answer>;
-  writeClipboard(item: { text?: string; html?: string }): Promise<void>;
+  copy(texts: ClipboardTexts): Promise<void>;
 }
 
 /** A page that an engine draws where nobody sees it, shown in an element of another page. */
@@ -28,6 +30,7 @@ export class Guest {
   readonly #name: string;
   readonly #pictures: GuestPictures;
   readonly #questions: GuestQuestions;
+  readonly #clipboard: GuestClipboard;
   /** The document that the person sees. Until the next one has painted something, it is still the last. */
   #painted: PageDocument | null = null;
   /** Done when the page has heard what the person's next keys rely on: that they are there, and what they have pasted. */
@@ -72,8 +75,8 @@ export class Guest {
         hover = look;
       });
       shown.on("end", (isBackwards) => document.say("guest-end", `${name} ${isBackwards}`));
-      shown.on("copied", (item) => void home.writeClipboard(JSON.parse(item)).catch(ignoreGone));
     });
+    this.#clipboard = new GuestClipboard(this.page, home);
     this.#describe({ "guest-id": String(this.page.id) });
   }
 
@@ -84,7 +87,7 @@ export class Guest {
     else if (what === "drawn") this.#pictures.acknowledge();
     else if (what === "active") this.#activate(value as boolean);
     else if (what === "focus") this.#before(() => this.#focus(value as boolean));
-    else if (what === "paste") this.#before(() => this.#paste(value as Pasted));
+    else if (what === "paste") this.#before(this.#clipboard.bring(value as Pasted));
     else if (what === "look") this.#look(value as GuestLook);
     else if (what === "src") this.page.follow((value as string) || "about:blank");
     else if (what === "go") this.page.go(value as Step);
@@ -104,7 +107,11 @@ export class Guest {
     const seen = this.#painted;
     await this.#isReady;
     if (seen === null || seen !== this.page.document) return;
-    this.page.change((session) => session.send(method as "Input.dispatchMouseEvent", params as never));
+    this.page.change((session) => {
+      const heard = session.send(method as "Input.dispatchMouseEvent", params as never);
+      if (isPress(params)) this.#clipboard.lend(heard);
+      return heard;
+    });
   }
 
   #before(action: () => Promise<unknown>): void {
@@ -114,19 +121,6 @@ export class Guest {
   async #focus(isHere: boolean): Promise<void> {
     // Whoever leaves takes nothing from an agent that is writing there.
     if (isHere || this.page.backgroundThrottling) await this.page.document?.focus(isHere);
-  }
-
-  /** By the engine itself, whose clipboard is its own. It takes no pictures: these the page gets from us. */
-  async #paste(item: Pasted): Promise<void> {
-    const { document } = this.page;
-    if (document === null || document !== this.#painted) return;
-    if (item.pictures.length > 0 && (await document.paste(item))) return;
-    if (item.text + item.html === "") return;
-    const session = await this.page.session;
-    if (!(await document.copy(item))) return void (await session.send("Input.insertText", { text: item.text }));
-    const key = { type: "rawKeyDown", key: "v", code: "KeyV", modifiers: 2, windowsVirtualKeyCode: 86 } as const;
-    this.page.emit("press");
-    await session.send("Input.dispatchKeyEvent", key);
   }
 
   #activate(active: boolean): void {

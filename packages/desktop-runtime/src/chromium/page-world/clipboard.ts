@@ -1,34 +1,36 @@
 /// <reference lib="dom" />
 
-interface Item {
-  text?: string;
-  html?: string;
+/** What a clipboard has of a text, by its type: plain, formatted, or in a page's own words. */
+export type ClipboardTexts = Record<string, string>;
+
+export function textsIn(data: DataTransfer): ClipboardTexts {
+  const types = [...data.items].filter(({ kind }) => kind === "string").map(({ type }) => type);
+  return Object.fromEntries(types.map((type) => [type, data.getData(type)]));
 }
 
 /** Lets the desktop copy. It needs neither the focus nor a permission. */
 export function copyForDesktop(): void {
-  let item: Item | null = null;
+  let texts: ClipboardTexts | null = null;
   // Here before the page's own listeners, so that none of them changes what the desktop copies.
   addEventListener(
     "copy",
     (event) => {
-      if (item === null) return;
+      if (texts === null) return;
       event.stopImmediatePropagation();
       event.preventDefault();
-      if (item.text !== undefined) event.clipboardData?.setData("text/plain", item.text);
-      if (item.html !== undefined) event.clipboardData?.setData("text/html", item.html);
-      item = null;
+      for (const [type, text] of Object.entries(texts)) event.clipboardData?.setData(type, text);
+      texts = null;
     },
     true,
   );
   Object.assign(globalThis, {
-    quillmoorCopy(wanted: Item): boolean {
-      item = wanted;
+    quillmoorCopy(wanted: ClipboardTexts): boolean {
+      texts = wanted;
       try {
         // In a password field, no event comes.
-        return document.execCommand("copy") && item === null;
+        return document.execCommand("copy") && texts === null;
       } finally {
-        item = null;
+        texts = null;
       }
     },
   });

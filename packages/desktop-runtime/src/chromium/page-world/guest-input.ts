@@ -48,7 +48,7 @@ export function passOnKeys(field: HTMLTextAreaElement, tell: Tell): void {
       else if (!held.delete(event.code)) return;
       const key = keyInput(event);
       // The field itself takes part in compositions and pastes.
-      if (key === null) return;
+      if (key === null || (type === "keydown" && isPasteKey(event))) return;
       event.preventDefault();
       input("Input.dispatchKeyEvent", key);
     });
@@ -106,12 +106,14 @@ export function wheelInput(event: WheelEvent): Protocol.Input.DispatchMouseEvent
   return { type: "mouseWheel", x, y, deltaX, deltaY, modifiers: modifiers(event) };
 }
 
-/** Null for a key that begins a composition, pastes, or brings a character that no key has. */
+export function isPasteKey({ key, ctrlKey, altKey, shiftKey }: KeyboardEvent): boolean {
+  return (ctrlKey && !altKey && key.toLowerCase() === "v") || (shiftKey && !ctrlKey && key === "Insert");
+}
+
+/** Null for a key that begins a composition, or brings a character that no key has. */
 export function keyInput(event: KeyboardEvent): Protocol.Input.DispatchKeyEventRequest | null {
-  const { key, code, ctrlKey, altKey, metaKey, shiftKey } = event;
+  const { key, code, ctrlKey, metaKey } = event;
   if (event.isComposing || ["Process", "Dead", "Unidentified", "\0"].includes(key)) return null;
-  const pastes = (ctrlKey && !altKey && key.toLowerCase() === "v") || (shiftKey && !ctrlKey && key === "Insert");
-  if (event.type === "keydown" && pastes) return null;
   const text = key === "Enter" ? "\r" : key.length === 1 && !ctrlKey && !metaKey ? key : "";
   return {
     type: event.type === "keyup" ? "keyUp" : text === "" ? "rawKeyDown" : "keyDown",

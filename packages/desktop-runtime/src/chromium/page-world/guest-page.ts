@@ -1,22 +1,20 @@
 /// <reference lib="dom" />
-import { refuseMiddlePastes, reportCopies, takePictures } from "./guest-clipboard.ts";
+import { lendClipboard } from "./guest-clipboard.ts";
 import { followFocus, reportEnds } from "./guest-focus.ts";
 import { reportHover } from "./guest-hover.ts";
 import { tellDesktop } from "./line.ts";
 
 /** What a page needs because it is only a picture: for the person, it is in another window's clipboard and screen. */
 export function serveAsGuest(): void {
-  reportCopies();
+  lendClipboard();
   drawDropdowns();
   endPointerLocks();
   leaveFullScreenByEscape();
   reportHover();
-  refuseMiddlePastes();
   if (self !== top) return;
   reportFirstPaint();
   followFocus();
   reportEnds();
-  takePictures();
 }
 
 /**

@@ -1,25 +1,50 @@
 /// <reference lib="dom" />
-import type { Tell } from "./guest-input.ts";
+import { type ClipboardTexts, textsIn } from "./clipboard.ts";
+import { clipboardKey } from "./clipboard-keys.ts";
+import { type GuestInput, isPasteKey, keyInput, type Tell } from "./guest-input.ts";
 
 /** What a person pastes. */
 export interface Pasted {
-  text: string;
-  html: string;
+  texts: ClipboardTexts;
   /** As data URLs. */
   pictures: string[];
 }
 
+/** Tells first what the person pastes, and then their key: by that, the page's engine pastes it. */
 export function passOnPastes(field: HTMLElement, tell: Tell): void {
+  let key: KeyboardEvent | null = null;
+  field.addEventListener("keydown", (event) => {
+    key = isPasteKey(event) ? event : null;
+  });
   field.addEventListener("paste", (event) => {
     event.preventDefault();
     const { clipboardData } = event;
     if (clipboardData === null) return;
-    const [text, html] = [clipboardData.getData("text/plain"), clipboardData.getData("text/html")];
+    const texts = textsIn(clipboardData);
     const files = [...clipboardData.files].filter(({ type }) => type.startsWith("image/"));
-    const paste = (pictures: string[]) => tell("paste", { text, html, pictures } satisfies Pasted);
-    if (files.length === 0) paste([]);
-    else void Promise.all(files.map(dataUrl)).then(paste);
+    const item = Promise.all(files.map(dataUrl)).then((pictures): Pasted => ({ texts, pictures }));
+    tell("paste", item);
+    // A middle click pastes too.
+    const params = key === null ? clipboardKey("paste") : keyInput(key);
+    key = null;
+    tell("input", { method: "Input.dispatchKeyEvent", params } as GuestInput);
   });
+}
+
+/** What takes its time, as a picture that is read, keeps back all that is told after it. */
+export function inOrder(tell: Tell): Tell {
+  let last: Promise<unknown> | null = null;
+  return (what, value) => {
+    if (last === null && !(value instanceof Promise)) {
+      tell(what, value);
+      return;
+    }
+    const told = Promise.all([value, last]).then(([ready]) => {
+      tell(what, ready);
+      if (last === told) last = null;
+    });
+    last = told;
+  };
 }
 
 function dataUrl(file: File): Promise<string> {

@@ -10,6 +10,7 @@ export type Told =
   | "closed"
   | "answer"
   | "copied"
+  | "clipboard"
   | "hover"
   | "end"
   | "guest"

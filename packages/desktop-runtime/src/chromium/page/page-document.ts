@@ -1,6 +1,7 @@
 import { setTimeout as delay } from "node:timers/promises";
 import { Emitter } from "../../emitter.ts";
 import type { Session } from "../engine/pipe-client.ts";
+import type { ClipboardTexts } from "../page-world/clipboard.ts";
 import type { PageWorldOptions } from "../page-world/page-world.page.ts";
 import { pageWorldSource } from "../page-world/page-world.ts";
 import { type Asked, cut, firstWord, Joiner, type Said, type Told } from "../page-world/pieces.ts";
@@ -94,13 +95,8 @@ export class PageDocument extends Emitter<Tidings> {
   }
 
   /** False when the engine refused. */
-  copy({ text, html }: { text?: string; html?: string }): Promise<boolean> {
-    return this.#do(`quillmoorCopy(${JSON.stringify({ text, html })})`);
-  }
-
-  /** False when the page wants nothing of it. */
-  paste(item: object): Promise<boolean> {
-    return this.#do(`quillmoorPaste(${JSON.stringify(item)})`);
+  copy(texts: ClipboardTexts): Promise<boolean> {
+    return this.#do(`quillmoorCopy(${JSON.stringify(texts)})`);
   }
 
   /** The person has come into the page, or left it. */
@@ -166,6 +162,8 @@ export class PageDocuments extends Emitter<{ document(document: PageDocument): v
   current: PageDocument | null = null;
   readonly #options: PageWorldOptions;
   readonly #known = new Map<number, PageDocument>();
+  /** Frames of the same site have no document here. */
+  readonly #frames = new Map<number, Joiner>();
 
   constructor(options: PageWorldOptions) {
     super();
@@ -183,6 +181,7 @@ export class PageDocuments extends Emitter<{ document(document: PageDocument): v
 
   leave(): void {
     for (const context of [...this.#known.keys()]) this.#forget(context);
+    this.#frames.clear();
   }
 
   async #addPageWorld(session: Session): Promise<void> {
@@ -198,10 +197,7 @@ export class PageDocuments extends Emitter<{ document(document: PageDocument): v
     session.on("Target.attachedToTarget", ({ sessionId }) => {
       const frame = session.below(sessionId)!;
       const joiner = new Joiner();
-      frame.on("Runtime.bindingCalled", ({ payload }) => {
-        const [kind, rest] = firstWord(joiner.join(payload) ?? "");
-        if (kind === "copied" || kind === "hover") this.current?.emit(kind, rest);
-      });
+      frame.on("Runtime.bindingCalled", ({ payload }) => this.#hearFrame(joiner, payload));
       const enabled = [frame.send("Page.enable"), frame.send("Runtime.enable")];
       Promise.all([...enabled, this.#addPageWorld(frame), this.#watchFrames(frame)]).catch(() => {}); // It went meanwhile.
     });
@@ -220,17 +216,27 @@ export class PageDocuments extends Emitter<{ document(document: PageDocument): v
       return;
     }
     const [kind, address] = firstWord(piece);
-    // A frame of the same site has no document here, but the person copies from it too.
-    if (kind === ".copied" || kind === ".hover") this.current?.hear(piece);
-    // The page world begins with this. Anything else comes from a document that was left a moment ago.
-    if (kind !== ".hello") return;
+    // The page world of a main frame begins with this.
+    if (kind !== ".hello") {
+      const joiner = this.#frames.get(context) ?? new Joiner();
+      this.#frames.set(context, joiner);
+      this.#hearFrame(joiner, piece);
+      return;
+    }
     const document = new PageDocument(session, context, JSON.parse(address));
     this.#known.set(context, document);
     this.current = document;
     this.emit("document", document);
   }
 
+  /** The person also copies from a frame. Anything else comes from a document that was left a moment ago. */
+  #hearFrame(joiner: Joiner, piece: string): void {
+    const [kind, rest] = firstWord(joiner.join(piece) ?? "");
+    if (kind === "copied" || kind === "clipboard" || kind === "hover") this.current?.emit(kind, rest);
+  }
+
   #forget(context: number): void {
+    this.#frames.delete(context);
     const document = this.#known.get(context);
     if (document === undefined) return;
     this.#known.delete(context);

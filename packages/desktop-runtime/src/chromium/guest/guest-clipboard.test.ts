@@ -1,0 +1,47 @@
+import assert from "node:assert/strict";
+import { after, before, test } from "node:test";
+import { type PageServer, servePages } from "../../testing/serve-pages.ts";
+import { fillClipboard } from "../engine/engine-clipboard.ts";
+import type { EnginePartition } from "../engine/partition.ts";
+import { becomes, click, press, realRuntime, run } from "../real-runtime.fixture.ts";
+import { show } from "./guest.fixture.ts";
+
+const PICTURES = {
+  png: "image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAMAAAACCAIAAAASFvFNAAAAEElEQVR4nGP4z8AARAwQCgAf7gP9i18U1AAAAABJRU5ErkJggg==",
+  svg: `image/svg+xml,<svg xmlns="http://www.w3.org/2000/svg" width="3" height="2"/>`,
+};
+
+const real = realRuntime();
+let site: PageServer;
+
+before(async () => {
+  site = await servePages({
+    "/": "<!doctype html><body style='margin: 0'></body>",
+    "/fields": `<!doctype html><style>body { margin: 0 } body > * { position: absolute; width: 180px; height: 30px }</style>
+      <input style="top: 0" type="password"><div style="top: 40px" contenteditable></div>
+      <script>
+        heard = [];
+        document.onpaste = async ({ isTrusted, clipboardData: { types, files } }) => {
+          const sizes = [...files].map((file) => createImageBitmap(file).then(({ width, height }) => [file.name, width, height]));
+          heard.push([isTrusted, ...types, ...await Promise.all(sizes)].join());
+        };
+      </script>`,
+  });
+});
+after(() => site.close());
+
+test("a page gets pictures and texts as from the engine's own clipboard, also where it may not copy itself", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/fields"));
+  const engine = await (real.runtime.partition() as EnginePartition).engine();
+  for (const picture of Object.values(PICTURES)) {
+    await fillClipboard(engine, { texts: { "text/plain": "caption" }, picture: `data:${picture}` });
+    await click(page, 50, 15);
+    await press(page, "Ctrl+v", "!");
+    await becomes(guest, `document.querySelector("input").value === "caption!"`);
+    await run(guest, `document.querySelector("input").value = ""`);
+  }
+  await becomes(guest, "heard.length === 2");
+  const pasted = "true,text/plain,Files,image.png,3,2";
+  assert.deepEqual(await run(guest, "heard"), [pasted, pasted]);
+});

@@ -1,0 +1,56 @@
+import { fillClipboard } from "../engine/engine-clipboard.ts";
+import type { EnginePage } from "../page/page.ts";
+import type { ClipboardTexts } from "../page-world/clipboard.ts";
+import { clipboardKey } from "../page-world/clipboard-keys.ts";
+import type { Pasted } from "../page-world/guest-pastes.ts";
+
+/** So long after a key or a click, a page may copy. As in any browser: else it could take the clipboard at any time. */
+const LENT_MS = 5000;
+
+/** The page's engine has a clipboard of its own: the person's is another one. */
+export class GuestClipboard {
+  readonly #page: EnginePage;
+  /** Done when the page has heard the last press, and may have copied. */
+  #isHeard: Promise<unknown> = Promise.resolve();
+  #lentAt = -LENT_MS;
+  /** What is copied takes two steps to the person's clipboard. */
+  #openSteps = 0;
+  #copiedAt = 0;
+
+  constructor(page: EnginePage, person: { copy(texts: ClipboardTexts): Promise<void> }) {
+    this.#page = page;
+    page.on("document", (document) => {
+      const read = async () => (await page.session).send("Input.dispatchKeyEvent", clipboardKey("read"));
+      document.on("copied", () => this.#take(read));
+      document.on("clipboard", (texts) => this.#take(async () => person.copy(JSON.parse(texts))));
+    });
+  }
+
+  /** The person presses a key or a button in the page. What agents copy there is none of theirs. */
+  lend(heard: Promise<unknown>): void {
+    this.#lentAt = performance.now();
+    this.#isHeard = heard.catch(() => {}); // The page went meanwhile.
+  }
+
+  /** Gives what brings the person's clipboard to the engine. Their key, which follows, lets the engine paste it. */
+  bring({ texts, pictures }: Pasted): () => Promise<void> {
+    const since = performance.now();
+    return async () => {
+      const { document, partition, session } = this.#page;
+      await session;
+      await this.#isHeard;
+      // Whoever pastes so soon after copying means what the engine has already.
+      if (this.#openSteps > 0 || this.#copiedAt > since) return;
+      if (pictures.length === 0 && (await document?.copy(texts))) return;
+      await fillClipboard(await partition.engine(), { texts, picture: pictures[0] });
+    };
+  }
+
+  async #take(step: () => Promise<unknown>): Promise<void> {
+    if (performance.now() - this.#lentAt > LENT_MS) return;
+    this.#openSteps++;
+    await step().catch(() => {}); // The page or the window went meanwhile.
+    this.#openSteps--;
+    this.#copiedAt = performance.now();
+  }
+}

@@ -9,7 +9,7 @@ const REQUEST_PATIENCE_MS = 1000;
 /** What a page's owner decides about the documents that its main frame asks for. */
 export interface PageGuard {
   /** False keeps the old document. */
-  admits(request: Protocol.Fetch.RequestPausedEvent): boolean;
+  admits(request: Protocol.Fetch.RequestPausedEvent): boolean | Promise<boolean>;
   /**
    * A server has answered, after all redirects. Unless it brings a document, the old one stays. Done when the old one has
    * made room.
@@ -200,7 +200,7 @@ export class Engine {
     const { requestId, responseStatusCode, responseErrorReason } = request;
     const page = this.#pages.get(request.frameId)?.guard;
     const isAnswer = responseStatusCode !== undefined || responseErrorReason !== undefined;
-    if (page !== undefined && !isAnswer && !page.admits(request)) {
+    if (page !== undefined && !isAnswer && !(await page.admits(request))) {
       this.browser.send("Fetch.failRequest", { requestId, errorReason: "Aborted" }).catch(() => {});
       return;
     }

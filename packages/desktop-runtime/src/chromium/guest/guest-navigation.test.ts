@@ -1,11 +1,15 @@
 import assert from "node:assert/strict";
 import type { ServerResponse } from "node:http";
 import { after, before, test } from "node:test";
+import { setTimeout as pause } from "node:timers/promises";
 import type { Page } from "../../contract/page.ts";
 import { type PageServer, servePages } from "../../testing/serve-pages.ts";
 import type { EnginePartition } from "../engine/partition.ts";
 import { arrival, becomes, click, press, realRuntime, run } from "../real-runtime.fixture.ts";
 import { painted, send, show, shows, visit } from "./guest.fixture.ts";
+
+/** Longer than a page or the engine may take for anything. */
+const SLOW_MS = 3500;
 
 const real = realRuntime();
 let site: PageServer;
@@ -24,6 +28,7 @@ before(async () => {
       <script>onbeforeunload = (event) => event.preventDefault();</script>`,
     "/order": `<!doctype html><form method="post" action="/ordered"></form>`,
     "/ordered": "<!doctype html>Thanks",
+    "/export": (_request, response) => void response.writeHead(200, { "content-type": "application/zip" }).end("PK"),
     "/styled": `<!doctype html><title>Styled</title><link rel="stylesheet" href="/held">
       <body style="height: 100vh" onmousedown="globalThis.pressed ??= event.clientY"></body>`,
     "/worked": "<!doctype html>",
@@ -151,6 +156,7 @@ test("a page that warns of unsaved work is left only if the person wants that, a
   await step("back")();
   await arrival(guest, site.url("/editor"));
   await painted(guest);
+  let thinking = SLOW_MS;
   for (const go of [
     step("reload"),
     step("back"),
@@ -164,6 +170,8 @@ test("a page that warns of unsaved work is left only if the person wants that, a
     await click(page, 50, 350);
     await go();
     await becomes(page, `document.querySelector("quillmoor-dialog") !== null`);
+    await pause(thinking);
+    thinking = 0;
     await press(page, "Enter");
     await becomes(page, `document.querySelector("quillmoor-dialog") === null`);
   }
@@ -182,14 +190,54 @@ test("a reload sends a form again only if the person wants that", async (t) => {
   await run(guest, "document.forms[0].submit(); 0");
   await arrival(guest, site.url("/ordered"));
   const reloaded = new Promise<void>((resolve) => guest.on("navigationStart", () => resolve()));
+  const reload = `document.querySelector("quillmoor-guest").dispatchEvent(new Event("guest-reload")); 0`;
   for (const keys of [["Enter"], ["Shift+Tab", "Enter"]]) {
-    await run(page, `document.querySelector("quillmoor-guest").dispatchEvent(new Event("guest-reload")); 0`);
+    await run(page, reload);
     await becomes(page, `document.querySelector("quillmoor-dialog") !== null`);
     await press(page, ...keys);
     await becomes(page, `document.querySelector("quillmoor-dialog") === null`);
   }
   await reloaded;
-  assert.equal(site.requests.filter(({ url }) => url === "/ordered").length, 2);
+  await arrival(guest, site.url("/ordered"));
+  // So do shops that want no order to come twice.
+  await run(guest, `history.replaceState(0, "", location.href); 0`);
+  await send(page, guest, `dispatchEvent(new Event("guest-reload"))`);
+  const methods = site.requests.filter(({ url }) => url === "/ordered").map(({ method }) => method);
+  assert.deepEqual(methods, ["POST", "POST", "GET"]);
+});
+
+test("the address of a file is asked for once, and the person reads where they are still", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/red"));
+  await run(
+    page,
+    `globalThis.told = new Promise((resolve) => {
+       const options = { attributeFilter: ["guest-url"] };
+       new MutationObserver(resolve).observe(document.querySelector("quillmoor-guest"), options);
+     }); 0`,
+  );
+  await assert.rejects(guest.load(site.url("/export")));
+  await run(page, "told.then(() => 0)");
+  await shows(page, site.url("/red"));
+  assert.equal(site.requests.filter(({ url }) => url === "/export").length, 1);
+});
+
+test("a tab keeps its history while the engine takes its time to say why an address has failed", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/red"));
+  const { browser } = await (guest.partition as EnginePartition).engine();
+  const send = browser.send.bind(browser) as (...command: unknown[]) => Promise<unknown>;
+  let hasFailed = false;
+  browser.on("Fetch.requestPaused", ({ responseErrorReason }) => {
+    hasFailed = responseErrorReason !== undefined;
+  });
+  // As it does with a certificate.
+  t.mock.method(browser, "send", async (...command: unknown[]) => {
+    if (hasFailed && command[0] === "Fetch.continueRequest") await pause(SLOW_MS);
+    return send(...command);
+  });
+  await assert.rejects(guest.load("http://127.0.0.1:1/"));
+  assert.equal(guest.destroyed, false);
 });
 
 test("the last wish counts: an address after a step back, and each of several steps", async (t) => {

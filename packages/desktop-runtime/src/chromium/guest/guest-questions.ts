@@ -36,8 +36,6 @@ export class GuestQuestions {
   readonly #ask: Ask;
   #hasAsked = false;
   #isSilenced = false;
-  /** Withdraws the question that is open. */
-  #withdrawn = new AbortController();
   #isSeen = false;
   /** Done when the person sees the page. */
   #seen = Promise.withResolvers<void>();
@@ -45,10 +43,7 @@ export class GuestQuestions {
   constructor(page: EnginePage, ask: Ask) {
     this.#page = page;
     this.#ask = ask;
-    // While a question is open, the next document can't take the page's place.
-    page.on("sentAway", () => this.#withdrawn.abort());
     page.on("navigationStart", (sent) => {
-      this.#withdrawn.abort();
       if (!sent) return;
       this.#hasAsked = false;
       this.#isSilenced = false;
@@ -90,20 +85,21 @@ export class GuestQuestions {
     return answer.response === 0;
   }
 
-  /** Whether a reload may send the form again that has led to the page. */
-  async maySendAgain(): Promise<boolean> {
+  /** Whether a reload may send the form again that has led to the page: asked until it has left for elsewhere. */
+  async maySendAgain(left: Promise<unknown>): Promise<boolean> {
     const { resend: buttons, sent: detail } = wordsOfPerson();
     const message = this.#siteOf(this.#page.url());
     const question: Question = { kind: "question", message, detail, buttons, defaultButton: 1, cancelButton: 1 };
-    return (await this.#put(question))?.response === 0;
+    return (await this.#put(question, left))?.response === 0;
   }
 
-  /** Null when the question was withdrawn. */
-  async #put(question: Question): Promise<Answer | null> {
+  /** Null when the question was withdrawn: while it is open, the next document can't take the page's place. */
+  async #put(question: Question, left?: Promise<unknown>): Promise<Answer | null> {
     const withdrawn = new AbortController();
-    this.#withdrawn = withdrawn;
-    const events = ["throttlingChange", "rendererGone", "destroyed"] as const;
-    const offs = events.map((event) => this.#page.on(event, () => withdrawn.abort()));
+    const withdraw = () => withdrawn.abort();
+    const events = ["sentAway", "navigationStart", "throttlingChange", "rendererGone", "destroyed"] as const;
+    const offs = events.map((event) => this.#page.on(event, withdraw));
+    left?.then(withdraw);
     try {
       const { signal } = withdrawn;
       await Promise.race([this.#seen.promise, new Promise((resolve) => signal.addEventListener("abort", resolve))]);

@@ -46,13 +46,8 @@ export class Guest {
       bridge: null,
       partition,
       theme,
-      ask: async (dialog) => {
-        const answer = await this.#questions.answer(dialog);
-        // The person reads there where they are still.
-        if (dialog.type === "beforeunload" && !answer) this.#describe({ "guest-url": this.page.url() });
-        return answer;
-      },
-      maySendAgain: () => this.#questions.maySendAgain(),
+      ask: (dialog) => this.#questions.answer(dialog),
+      maySendAgain: (left) => this.#questions.maySendAgain(left),
     });
     this.#questions = new GuestQuestions(this.page, (question, withdrawn) =>
       home.ask(question, owner.window ?? undefined, withdrawn),

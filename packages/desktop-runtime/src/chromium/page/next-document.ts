@@ -6,6 +6,8 @@ type Place =
   | "leaving"
   /** A server is awaited. Meanwhile, the old page can be used. */
   | "asking"
+  /** None has answered, and the engine finds out what to say of that: with a certificate, it takes up to 3 s. */
+  | "failing"
   /** It has arrived, and the engine puts it in the place of the old one. */
   | "placing"
   /** The same, but in its last moment the old one has sent the page elsewhere. */
@@ -28,8 +30,6 @@ export class NextDocument {
   /** The engine's name for its load. */
   readonly loaderId: string;
   state: Place | Ending = "leaving";
-  /** A form was sent for it. */
-  isPosted = false;
   readonly #address: string | null;
   /** The engine's name for its last request. */
   #requestId: string | undefined;
@@ -46,6 +46,11 @@ export class NextDocument {
     return performance.now() - this.#since;
   }
 
+  /** Whether nothing is awaited any more but the engine. An open question of the old page would keep it back. */
+  get isComing(): boolean {
+    return this.state === "failing" || this.isBeingPlaced;
+  }
+
   /** Whether the engine is busy with it, and loses what else it is asked. */
   get isBeingPlaced(): boolean {
     return this.state === "placing" || this.state === "overtaken";
@@ -55,9 +60,14 @@ export class NextDocument {
     return this.#ended.promise;
   }
 
-  enter(state: "leaving" | "asking" | "placing"): void {
+  enter(state: "leaving" | "asking" | "failing" | "placing"): void {
     this.state = state;
     this.#since = performance.now();
+  }
+
+  /** Its time stands still until it enters another place, or the same one again. */
+  takeTime(): void {
+    this.#since = Number.POSITIVE_INFINITY;
   }
 
   end(how: Ending): void {
@@ -72,10 +82,7 @@ export class NextDocument {
   /** Whether it is this document that asks. One that was given up may have asked, too. */
   asks({ requestId, redirectedRequestId, request }: Protocol.Fetch.RequestPausedEvent): boolean {
     const isOwn = redirectedRequestId === undefined ? this.isAt(request.url) : redirectedRequestId === this.#requestId;
-    if (isOwn) {
-      this.#requestId = requestId;
-      this.isPosted = request.method === "POST";
-    }
+    if (isOwn) this.#requestId = requestId;
     return isOwn;
   }
 

@@ -7,12 +7,15 @@ import { type Ending, NextDocument } from "./next-document.ts";
 import type { PageDocuments } from "./page-document.ts";
 import { PageWish, type Step } from "./page-wish.ts";
 
+/** Whether the person wants a reload to send a form again. They needn't answer any more once the promise is done. */
+export type MaySendAgain = (left: Promise<unknown>) => Promise<boolean>;
+
 export interface NavigationEvents extends PageEvents {
   /** Somebody wants the page to show something else. */
   sentAway(): void;
   /** What is wanted needs another page. */
   stuck(url: string): void;
-  /** The page shows another place in the same document. */
+  /** The page shows another place in the same document, or still the old one although it was sent elsewhere. */
   moved(): void;
 }
 
@@ -22,22 +25,24 @@ export class PageNavigation implements PageGuard {
   loading = false;
   /** The document that is on its way. */
   next: NextDocument | null = null;
-  /** A form was sent for what it shows. */
-  isPosted = false;
   /** The document itself wants to go elsewhere. When it has something to lose, it is asked first whether it may. */
   wantsAway = false;
-  /** The person is asked whether the old document may be left. */
-  isPersonAsked = false;
   /** Done when the last question of the page has its answer. */
   question: Promise<void> = Promise.resolve();
   readonly #page: Pick<Emitter<NavigationEvents>, "on" | "emit">;
   readonly #documents: PageDocuments;
+  readonly #maySendAgain: MaySendAgain;
   #wish: PageWish | null = null;
   #loaded = Promise.withResolvers<void>();
 
-  constructor(page: Pick<Emitter<NavigationEvents>, "on" | "emit">, documents: PageDocuments) {
+  constructor(
+    page: Pick<Emitter<NavigationEvents>, "on" | "emit">,
+    documents: PageDocuments,
+    maySendAgain: MaySendAgain = async () => true,
+  ) {
     this.#page = page;
     this.#documents = documents;
+    this.#maySendAgain = maySendAgain;
     page.on("press", () => {
       // Where the page is already going, it has been sent before the wish.
       if (!this.wantsAway) this.#wish?.outdate();
@@ -100,7 +105,7 @@ export class PageNavigation implements PageGuard {
 
   /** Whether the old document has to make room: what it asks would keep the next one back. */
   get isMakingRoom(): boolean {
-    return this.next?.isBeingPlaced || (this.goal !== null && this.next?.state !== "asking");
+    return this.next?.isComing || (this.goal !== null && this.next?.state !== "asking");
   }
 
   /** Done when all of the document is there. */
@@ -115,12 +120,17 @@ export class PageNavigation implements PageGuard {
     this.#wish = wish;
     this.#page.emit("sentAway");
     if (step === null || step === "reload") this.#documents.current?.leave();
-    await wish.carryOut();
+    try {
+      await wish.carryOut();
+    } finally {
+      if (wish === this.#wish && wish.document?.state !== "there") this.#page.emit("moved");
+    }
   }
 
   /** The page is gone, and nothing comes any more. */
   leave(): void {
     this.#wish?.stop("The page is gone");
+    this.#wish = null;
   }
 
   /** The engine can't bring the page to show what is wanted. */
@@ -128,10 +138,11 @@ export class PageNavigation implements PageGuard {
     this.#page.emit("stuck", url);
   }
 
-  place(document: NextDocument): void {
+  place(document: NextDocument, state: "failing" | "placing" = "placing"): void {
     if (document.isBeingPlaced) return;
-    document.enter("placing");
-    this.#page.emit("navigationStart", this.goal !== null);
+    const isNews = !document.isComing;
+    document.enter(state);
+    if (isNews) this.#page.emit("navigationStart", this.goal !== null);
   }
 
   end(document: NextDocument | null, how: Ending): void {
@@ -141,22 +152,26 @@ export class PageNavigation implements PageGuard {
 
   /** Whether the old document may go, with what the person has done there. */
   async mayLeave(ask: () => Promise<boolean>): Promise<boolean> {
-    // With an open question, the next page would hear nobody.
-    if (this.next?.isBeingPlaced) return true;
-    this.isPersonAsked = true;
+    const { next } = this;
+    if (next?.isComing) return true;
+    if (next?.state === "leaving") next.takeTime();
     const mayLeave = await ask();
-    this.isPersonAsked = false;
-    if (!mayLeave && this.next?.state === "leaving") this.end(this.next, "refused");
+    // The page may also have asked for a way of its own.
+    if (next?.state !== "leaving") return mayLeave;
+    if (mayLeave) next.enter("leaving");
+    else this.end(next, "refused");
     return mayLeave;
   }
 
-  admits(request: Protocol.Fetch.RequestPausedEvent): boolean {
+  async admits(request: Protocol.Fetch.RequestPausedEvent): Promise<boolean> {
     const next = this.next?.asks(request) ? this.next : null;
     const isWanted = next !== null && next === this.#wish?.document && request.redirectedRequestId === undefined;
-    const { url, urlFragment = "" } = request.request;
-    const isAdmitted = isWanted || !this.#page.emit("navigate", url + urlFragment);
+    const { url, urlFragment = "", method } = request.request;
+    let isAdmitted = isWanted || !this.#page.emit("navigate", url + urlFragment);
     if (isAdmitted) next?.enter("asking");
-    else if (next !== null) this.end(next, "refused");
+    // Only the engine knows whether what the page shows has come by a form.
+    if (isWanted && this.#wish?.isReload && method === "POST") isAdmitted = await this.#maySendAgain(next.ended);
+    if (!isAdmitted && next !== null) this.end(next, "refused");
     return isAdmitted;
   }
 
@@ -166,7 +181,7 @@ export class PageNavigation implements PageGuard {
       this.end(this.next, "none");
       return;
     }
-    this.place(this.next);
+    this.place(this.next, answer.responseErrorReason === undefined ? "placing" : "failing");
     // An open question of the old document would keep this one back, and the engine would take no answer any more.
     await this.question;
   }
@@ -197,7 +212,6 @@ export class PageNavigation implements PageGuard {
     this.end(document, document.state === "overtaken" ? "left" : "there");
     // Whether the old document may be left, nobody says any more.
     if (this.next?.state === "leaving" && !this.isNew) this.end(this.next, "lost");
-    this.isPosted = document.isPosted;
     this.url = unreachableUrl ?? url + (urlFragment ?? "");
     this.wantsAway = false;
     this.#page.emit("loaded");

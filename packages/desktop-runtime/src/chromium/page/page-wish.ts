@@ -1,4 +1,5 @@
 import { setTimeout as delay } from "node:timers/promises";
+import type { Protocol } from "devtools-protocol";
 import type { Session } from "../engine/pipe-client.ts";
 import type { Ending, NextDocument } from "./next-document.ts";
 import type { PageNavigation } from "./page-navigation.ts";
@@ -53,6 +54,10 @@ export class PageWish {
     this.#frame = frame;
     this.url = url;
     this.#step = step;
+  }
+
+  get isReload(): boolean {
+    return this.#step === "reload";
   }
 
   /** The old document is still there. */
@@ -174,18 +179,19 @@ export class PageWish {
       this.#session.request("Page.navigate", [{ url: this.url }], (error, answer) => {
         if (error !== null) reject(error);
         // Else it is the answer of an older try.
-        else if (answer!.loaderId === this.document?.loaderId) this.#hear(answer!.errorText);
+        else if (answer!.loaderId === this.document?.loaderId) this.#hear(answer!);
         resolve();
       });
     });
   }
 
   /** The engine has all that it needs. Also where nothing answers, a document comes, which says so. */
-  #hear(failure: string | undefined): void {
-    this.#failure = failure ?? null;
+  #hear({ errorText, isDownload }: Protocol.Page.NavigateResponse): void {
+    this.#failure = errorText ?? null;
     const { next } = this.#frame;
     if (next === null || next !== this.document) return;
-    if (failure === "net::ERR_ABORTED") this.#frame.end(next, "lost");
+    if (isDownload) this.#frame.end(next, "none");
+    else if (errorText === "net::ERR_ABORTED") this.#frame.end(next, "lost");
     else this.#frame.place(next);
   }
 
@@ -197,12 +203,11 @@ export class PageWish {
     await this.#session.send("Page.navigateToHistoryEntry", { entryId: entry.id });
   }
 
-  /** Only a server may take its time, and the person who is asked about unsaved work. */
+  /** Only a server may take its time, and the engine where none answers. */
   #look(): void {
     const { next, isNew } = this.#frame;
     // A new page has nothing that could be in the way.
     if (next === null || isNew || !this.isOpen) return;
-    if (next.state === "leaving" && this.#frame.isPersonAsked) next.enter("leaving");
     if (next.isBeingPlaced && next.age > PLACING_MS) this.#frame.giveUp(this.url);
     if (next.state !== "leaving" || next.age < LEAVING_MS) return;
     void this.#endScript();

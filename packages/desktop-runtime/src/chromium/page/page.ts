@@ -9,7 +9,7 @@ import type { Theme } from "../theme.ts";
 import { answerWaitingPage, bridgeDocument, bridgeSource, sendToPage } from "./page-bridge.ts";
 import { PageDebugger } from "./page-debugger.ts";
 import { type PageDocument, PageDocuments } from "./page-document.ts";
-import { type NavigationEvents, PageNavigation } from "./page-navigation.ts";
+import { type MaySendAgain, type NavigationEvents, PageNavigation } from "./page-navigation.ts";
 import type { Step } from "./page-wish.ts";
 import { answerPermissions, followPermissions } from "./permissions.ts";
 
@@ -20,8 +20,7 @@ export interface PageParts {
   theme: Theme;
   /** Puts a question of the page itself to the person. Where nobody would see it, it is cancelled, and the page may be left. */
   ask: ((dialog: Protocol.Page.JavascriptDialogOpeningEvent) => Promise<boolean>) | null;
-  /** Whether the person wants to send a form again, as a reload of its answer does. */
-  maySendAgain?: () => Promise<boolean>;
+  maySendAgain?: MaySendAgain;
 }
 
 interface OwnEvents extends NavigationEvents {
@@ -66,7 +65,7 @@ export class EnginePage extends Emitter<OwnEvents> implements Page {
     this.partition = parts.partition;
     const isWindow = parts.window !== null;
     this.#documents = new PageDocuments({ window: isWindow, bridge: parts.bridge !== null, guest: !isWindow });
-    this.#navigation = new PageNavigation(this, this.#documents);
+    this.#navigation = new PageNavigation(this, this.#documents, parts.maySendAgain);
     this.#documents.on("document", (document) => {
       answerPermissions(this, document);
       document.on("leave", (url) => {
@@ -125,11 +124,7 @@ export class EnginePage extends Emitter<OwnEvents> implements Page {
   }
 
   go(step: Step): void {
-    this.change(async (session) => {
-      const sendsAgain = step === "reload" && this.#navigation.isPosted;
-      if (sendsAgain && (await this.#parts.maySendAgain?.()) === false) return;
-      await this.#navigation.want(session, this.url(), step);
-    });
+    this.change((session) => this.#navigation.want(session, this.url(), step));
   }
 
   /** Does something with the engine's page, as long as there is one. */

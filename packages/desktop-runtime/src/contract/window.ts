@@ -12,9 +12,10 @@ export interface WindowOptions {
   bounds: Size & Partial<Point>;
   minimumSize?: Size;
   background?: string;
-  parent?: AppWindow;
-  /** Else at once. */
+  /** Else at once. With Wayland, always at once. */
   showWhenLoaded?: boolean;
+  /** A window that is shown when it has loaded stays above this one. Not with Wayland. */
+  parent?: AppWindow;
   partition: Partition;
   /** Only a page with a bridge can have guests. */
   bridgeScript?: string;

@@ -1,13 +1,11 @@
 // What Chromium remembers from one window or start to the next, and shouldn't.
+import { createHash } from "node:crypto";
 import { readFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { replacePrivateFile } from "@quillmoor/private-files/private-files";
 
 const WINDOW_ADDRESS = "data:text/html,<title>Quillmoor</title><meta%20name=color-scheme%20content='light%20dark'>";
-
-/** In the address of each window but the engine's first. */
-const LATER_WINDOW = "<!--";
 
 export const CRASH_REPORTS = "Crash Reports";
 
@@ -23,12 +21,22 @@ interface Preferences {
   browser?: { app_window_placement?: Record<string, { maximized?: boolean }> };
 }
 
+/** A name that no other window at the screen has. Those of an engine are numbered from 0. */
+export function windowName(directory: string, number: number): string {
+  return createHash("sha256").update(`${directory} ${number}`).digest("hex").slice(0, 16);
+}
+
 /**
- * Where an engine's windows begin, by their number from 0. Chromium opens a window as the last one of its address was, also
- * maximised. The first one of each start thus doesn't jump to its place. A later one has an address that was never used.
+ * Where a window begins. Chromium opens it as the last one of its address was, also maximised. The first one of each start
+ * thus doesn't jump to its place. A later one has an address that was never used.
  */
-export function windowAddress(number: number): string {
-  return number === 0 ? WINDOW_ADDRESS : `${WINDOW_ADDRESS}${LATER_WINDOW}${number}-->`;
+export function windowAddress(name: string): string {
+  return `${WINDOW_ADDRESS}<!--${name}-->`;
+}
+
+/** Whether a window shows no more than that with which it began. */
+export function isEmptyWindow(url: string): boolean {
+  return url === "about:blank" || url.startsWith(WINDOW_ADDRESS);
 }
 
 /**
@@ -36,12 +44,13 @@ export function windowAddress(number: number): string {
  * opens maximised: a slow window manager would do that only after it was put into its place.
  */
 export function forgetLooks(directory: string): void {
+  const first = windowName(directory, 0);
   rewrite<Preferences>(join(directory, "Default", "Preferences"), (preferences) => {
     delete preferences.partition?.per_host_zoom_levels;
     const places = preferences.browser?.app_window_placement ?? {};
     for (const [address, place] of Object.entries(places)) {
-      if (address.includes(LATER_WINDOW)) delete places[address];
-      else place.maximized = false;
+      if (address.includes(first)) place.maximized = false;
+      else delete places[address];
     }
   });
 }

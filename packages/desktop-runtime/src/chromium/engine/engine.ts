@@ -1,5 +1,5 @@
 import type { Protocol } from "devtools-protocol";
-import { windowAddress } from "./engine-memory.ts";
+import { windowAddress, windowName } from "./engine-memory.ts";
 import { type EngineOptions, EngineProcess } from "./engine-process.ts";
 import type { Session } from "./pipe-client.ts";
 
@@ -17,6 +17,12 @@ export interface PageGuard {
   answers(answer: Protocol.Fetch.RequestPausedEvent, isDocument: boolean): Promise<void>;
   newWindow(request: { url: string; background: boolean }): void;
 }
+
+/** Is told the name of a window before that opens, and done when it may. */
+export type WindowExpectation = (name: string) => Promise<void>;
+
+/** By these, the window system knows the windows of pages. */
+export const windowNames = new WeakMap<Session, string>();
 
 /** A running engine of one partition, and the pages that were asked for in it. No other page stays open. */
 export class Engine {
@@ -62,10 +68,10 @@ export class Engine {
   }
 
   /** A new, empty page that waits to be set up: it runs after `Runtime.runIfWaitingForDebugger`. */
-  async open(page: PageGuard): Promise<Session> {
+  async open(page: PageGuard, expect?: WindowExpectation): Promise<Session> {
     const spare = this.#spare;
     this.#spare = null;
-    const session = spare === null || spare.ended ? await this.#create(() => this.#createPage()) : spare;
+    const session = spare === null || spare.ended ? await this.#create(() => this.#createPage(expect)) : spare;
     this.#guard(session, page);
     this.#hearWantedTabs(session, page);
     return session;
@@ -119,11 +125,11 @@ export class Engine {
     }
   }
 
-  #createPage(): Promise<Session> {
+  #createPage(expect?: WindowExpectation): Promise<Session> {
     // Without a window of its own, only one page of an engine draws.
     return this.process.options.headless
       ? this.#createTarget({ url: "about:blank", newWindow: true })
-      : this.#createWindow();
+      : this.#createWindow(expect);
   }
 
   async #createTarget(request: Protocol.Target.CreateTargetRequest): Promise<Session> {
@@ -131,8 +137,10 @@ export class Engine {
     return this.#take((arrival) => arrival.targetInfo.targetId === targetId);
   }
 
-  async #createWindow(): Promise<Session> {
-    const address = windowAddress(this.#windows++);
+  async #createWindow(expect?: WindowExpectation): Promise<Session> {
+    const name = windowName(this.process.options.directory, this.#windows++);
+    const address = windowAddress(name);
+    await expect?.(name);
     const arrived = new Promise<void>((resolve) => {
       const off = this.browser.on("Target.attachedToTarget", ({ targetInfo }) => {
         if (targetInfo.url !== address) return;
@@ -143,7 +151,9 @@ export class Engine {
     });
     await this.process.openWindow(address);
     await arrived;
-    return this.#take((arrival) => arrival.targetInfo.url === address);
+    const session = this.#take((arrival) => arrival.targetInfo.url === address);
+    windowNames.set(session, name);
+    return session;
   }
 
   #take(isWanted: (arrival: Protocol.Target.AttachedToTargetEvent) => boolean): Session {

@@ -3,6 +3,7 @@ import type { BridgeChannels } from "../../bridge-channels.ts";
 import type { Page } from "../../contract/page.ts";
 import type { AppWindow } from "../../contract/window.ts";
 import { Emitter } from "../../emitter.ts";
+import type { WindowExpectation } from "../engine/engine.ts";
 import type { EnginePartition } from "../engine/partition.ts";
 import type { Session } from "../engine/pipe-client.ts";
 import type { Theme } from "../theme.ts";
@@ -21,6 +22,7 @@ export interface PageParts {
   /** Puts a question of the page itself to the person. Where nobody would see it, it is cancelled, and the page may be left. */
   ask: ((dialog: Protocol.Page.JavascriptDialogOpeningEvent) => Promise<boolean>) | null;
   maySendAgain?: MaySendAgain;
+  expectWindow?: WindowExpectation;
 }
 
 interface OwnEvents extends NavigationEvents {
@@ -196,7 +198,7 @@ export class EnginePage extends Emitter<OwnEvents> implements Page {
 
   async #openSession(): Promise<Session> {
     const engine = await this.partition.engine();
-    const session = await engine.open(this.#navigation);
+    const session = await engine.open(this.#navigation, this.#parts.expectWindow);
     this.#navigation.watch(session);
     session.on("Inspector.targetCrashed", () => {
       this.#documents.leave();

@@ -2,6 +2,9 @@ import { setTimeout as delay } from "node:timers/promises";
 import type { Point, Rect, Size } from "../../contract/geometry.ts";
 import type { AppWindow, WindowEvents, WindowOptions } from "../../contract/window.ts";
 import { Emitter } from "../../emitter.ts";
+import { HiddenWindow } from "../../linux/hidden-window.ts";
+import { windowNames } from "../engine/engine.ts";
+import { isEmptyWindow } from "../engine/engine-memory.ts";
 import type { Session } from "../engine/pipe-client.ts";
 import { EnginePage, type PageParts } from "../page/page.ts";
 import type { Menu } from "../page-world/dialogs.ts";
@@ -31,6 +34,8 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
   focused = false;
   readonly #options: WindowOptions;
   readonly #blurred: () => void;
+  /** Until its page is there, if it waits for that. */
+  #hidden: HiddenWindow | null = null;
   #bounds: Bounds;
   /** The last reading. It counts when the next is the same: a window that changes its state is nowhere for a moment. */
   #reading: Bounds;
@@ -53,9 +58,21 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
     this.#content = { width, height };
     this.#bounds = { left: x, top: y, width, height, windowState: "normal" };
     this.#reading = this.#bounds;
-    this.page = new EnginePage({ ...parts, window: this, ask: null });
+    this.page = new EnginePage({
+      ...parts,
+      window: this,
+      ask: null,
+      expectWindow: async (name) => {
+        if (options.showWhenLoaded) this.#hidden = await HiddenWindow.expect(name);
+      },
+    });
     this.page.on("opened", (session) => {
       this.#furnished = this.#furnish(session).catch(ignoreGone);
+      session.on("Page.lifecycleEvent", ({ frameId, name }) => {
+        // A page without anything to paint has only its end.
+        const isThere = frameId === session.targetId && ["firstPaint", "load"].includes(name);
+        if (isThere && !isEmptyWindow(this.page.url())) this.#appear().catch(ignoreGone);
+      });
     });
     this.page.on("loaded", () => this.#change(touch));
     this.page.on("closeRequest", () => this.emit("closeRequest"));
@@ -85,6 +102,7 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
 
   show(): void {
     this.#arrange(async (session) => {
+      await this.#appear();
       if (await this.#isMinimized()) await this.#minimize(false);
       await session.send("Page.bringToFront");
     });
@@ -126,6 +144,16 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
     if (document === null) return { chosen: Promise.resolve(null), close: () => {} };
     const menu = document.request("menu", { items, at } satisfies Menu);
     return { chosen: menu.answer as Promise<number | null>, close: menu.withdraw };
+  }
+
+  /** Ends the time in which it was hidden, if it was. */
+  async #appear(): Promise<void> {
+    const hidden = this.#hidden;
+    if (hidden === null) return;
+    this.#hidden = null;
+    await this.#furnished;
+    const parent = await (this.#options.parent as EngineWindow | undefined)?.page.session;
+    await hidden.show(parent && windowNames.get(parent));
   }
 
   /** One after another, so that the last one counts. */
@@ -224,6 +252,7 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
   }
 
   #end(): void {
+    this.#hidden?.end();
     this.destroyed = true;
     this.visible = false;
     const blurred = this.focused;

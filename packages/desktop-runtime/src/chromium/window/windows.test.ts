@@ -159,6 +159,29 @@ function testPerson(): void {
     assert.equal(seen().trim().split("\n").length, 1);
   });
 
+  test("sees a window that comes with its page only then, and above the one that it belongs to", async (t) => {
+    const parent = (await real.openPage(t, site.url("/"))).window!;
+    const seen = () => spawnSync("xdotool", ["search", "--onlyvisible", "--name", "."], { encoding: "utf8" }).stdout;
+    const before = seen();
+    let seenMeanwhile = "";
+    const late = await servePages({
+      "/": (_request, response) => {
+        seenMeanwhile = seen();
+        response.end("<!doctype html><body onclick='pressed = true' style='height: 100vh'>Sign in");
+      },
+    });
+    t.after(late.close);
+    const options = { bounds: { width: 300, height: 300 }, showWhenLoaded: true, parent };
+    const page = await real.openPage(t, late.url("/"), options);
+    assert.equal(seenMeanwhile, before);
+    await becomes(page, "document.hasFocus()");
+
+    xdotool("mousemove", "250", "250", "click", "1");
+    await becomes(parent.page, "document.hasFocus()");
+    xdotool("mousemove", "640", "450", "click", "1");
+    await becomes(page, "globalThis.pressed");
+  });
+
   async function showGuest(page: Page): Promise<Page> {
     const attached = new Promise<Page>((resolve) => page.on("guestAttached", resolve));
     await run(

@@ -115,7 +115,10 @@ export class Guest {
 
   async #focus(isHere: boolean): Promise<void> {
     // Whoever leaves takes nothing from an agent that is writing there.
-    if (isHere || this.page.backgroundThrottling) await this.page.document?.focus(isHere);
+    if (!isHere && !this.page.backgroundThrottling) return;
+    const heard = this.page.document?.focus(isHere).catch(ignoreGone);
+    // While the next document is awaited, the engine keeps this back, but not the mouse.
+    if (!this.page.loading) await heard;
   }
 
   #activate(active: boolean): void {

@@ -6,6 +6,9 @@ import type { Session } from "./pipe-client.ts";
 /** How long a page that nobody asked for may take to say where it wants to go. */
 const REQUEST_PATIENCE_MS = 1000;
 
+/** No server can have it. So no other page shares its permissions, and nothing that a site has kept answers there. */
+export const OWN_ADDRESS = "https://quillmoor.invalid/";
+
 /** What a page's owner decides about the documents that its main frame asks for. */
 export interface PageGuard {
   /** False keeps the old document. */
@@ -77,11 +80,9 @@ export class Engine {
     return session;
   }
 
-  /** A page of the desktop's own, which nobody sees. It waits too, and whoever wants it answers its requests. */
-  async openUnseen(url: string): Promise<Session> {
-    const session = await this.#create(() => this.#createTarget({ url, background: true }));
-    this.#guard(session, { admits: () => false, answers: async () => {}, newWindow: () => {} });
-    return session;
+  /** A page of the desktop's own at `OWN_ADDRESS`, which nobody sees. It waits too. */
+  openOwn(): Promise<Session> {
+    return this.#create(() => this.#createTarget({ url: OWN_ADDRESS, background: true }));
   }
 
   /** Also those of frames of other sites, if somebody watches these. */
@@ -210,6 +211,10 @@ export class Engine {
     const { requestId, responseStatusCode, responseErrorReason } = request;
     const page = this.#pages.get(request.frameId)?.guard;
     const isAnswer = responseStatusCode !== undefined || responseErrorReason !== undefined;
+    if (page === undefined && request.request.url === OWN_ADDRESS) {
+      this.browser.send("Fetch.fulfillRequest", { requestId, responseCode: 200 }).catch(() => {});
+      return;
+    }
     if (page !== undefined && !isAnswer && !(await page.admits(request))) {
       this.browser.send("Fetch.failRequest", { requestId, errorReason: "Aborted" }).catch(() => {});
       return;

@@ -45,3 +45,14 @@ test("a page gets pictures and texts as from the engine's own clipboard, also wh
   const pasted = "true,text/plain,Files,image.png,3,2";
   assert.deepEqual(await run(guest, "heard"), [pasted, pasted]);
 });
+
+test("whoever copies and pastes at once gets what they have copied", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/fields"));
+  await click(page, 50, 55);
+  for (const word of ["one", "two", "six"]) {
+    await press(page, ...word, "Ctrl+a", "Ctrl+x", "Ctrl+v", "Ctrl+v");
+    await becomes(guest, `document.querySelector("div").textContent === "${word.repeat(2)}"`);
+    await press(page, "Ctrl+a", "Backspace");
+  }
+});

@@ -39,9 +39,11 @@ export class GuestClipboard {
       const { document, partition, session } = this.#page;
       await session;
       await this.#isHeard;
+      // What the page tells may come after what the engine answers.
+      const isAwake = (await document?.condition()) === "awake";
       // Whoever pastes so soon after copying means what the engine has already.
       if (this.#openSteps > 0 || this.#copiedAt > since) return;
-      if (pictures.length === 0 && (await document?.copy(texts))) return;
+      if (isAwake && pictures.length === 0 && (await document?.copy(texts))) return;
       await fillClipboard(await partition.engine(), { texts, picture: pictures[0] });
     };
   }

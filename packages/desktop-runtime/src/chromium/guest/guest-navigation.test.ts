@@ -184,6 +184,22 @@ test("a page that warns of unsaved work is left only if the person wants that, a
   await becomes(guest, "innerWidth === 500");
 });
 
+test("a page warns of unsaved work again when the person chooses another address meanwhile", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/red"));
+  await visit(page, site.url("/editor"));
+  await arrival(guest, site.url("/editor"));
+  await painted(guest);
+  await click(page, 50, 55);
+  await run(page, `document.querySelector("quillmoor-guest").dispatchEvent(new Event("guest-back")); 0`);
+  await becomes(page, `(globalThis.first = document.querySelector("quillmoor-dialog")) !== null`);
+  await visit(page, site.url("/blue"));
+  await becomes(page, `![null, first].includes(document.querySelector("quillmoor-dialog"))`);
+  assert.equal(guest.url(), site.url("/editor"));
+  await press(page, "Shift+Tab", "Enter");
+  await arrival(guest, site.url("/blue"));
+});
+
 test("a reload sends a form again only if the person wants that", async (t) => {
   const page = await real.openPage(t, site.url("/"));
   const guest = await show(page, site.url("/order"));

@@ -60,7 +60,7 @@ export class GuestQuestions {
 
   /**
    * When an agent gets to work, nobody may be there to give an answer. Without one, the page hears "no", but unsaved work never
-   * keeps a tab.
+   * keeps a tab from an agent, or where nobody sees it.
    */
   async answer({ type, message, url }: Protocol.Page.JavascriptDialogOpeningEvent): Promise<boolean> {
     const isLeaving = type === "beforeunload";
@@ -80,7 +80,7 @@ export class GuestQuestions {
     };
     this.#hasAsked = true;
     const answer = await this.#put(question);
-    if (answer === null) return isLeaving;
+    if (answer === null) return isLeaving && !this.#page.backgroundThrottling;
     this.#isSilenced = answer.checkboxChecked;
     return answer.response === 0;
   }

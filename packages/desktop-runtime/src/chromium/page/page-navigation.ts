@@ -153,13 +153,15 @@ export class PageNavigation implements PageGuard {
   /** Whether the old document may go, with what the person has done there. */
   async mayLeave(ask: () => Promise<boolean>): Promise<boolean> {
     const { next } = this;
-    if (next?.isComing) return true;
-    if (next?.state === "leaving") next.takeTime();
+    const isWanted = next?.state === "leaving" && next === this.#wish?.document;
+    // It is about a way that counts no more. For the newer one, the page warns again.
+    if (this.isMakingRoom && !isWanted) return false;
+    if (isWanted) next.takeTime();
     const mayLeave = await ask();
-    // The page may also have asked for a way of its own.
-    if (next?.state !== "leaving") return mayLeave;
-    if (mayLeave) next.enter("leaving");
-    else this.end(next, "refused");
+    if (isWanted && next.state === "leaving") {
+      if (mayLeave) next.enter("leaving");
+      else this.end(next, "refused");
+    }
     return mayLeave;
   }
 

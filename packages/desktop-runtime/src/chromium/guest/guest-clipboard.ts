@@ -32,20 +32,17 @@ export class GuestClipboard {
     this.#isHeard = heard.catch(() => {}); // The page went meanwhile.
   }
 
-  /** Gives what brings the person's clipboard to the engine. Their key, which follows, lets the engine paste it. */
-  bring({ texts, pictures }: Pasted): () => Promise<void> {
-    const since = performance.now();
-    return async () => {
-      const { document, partition, session } = this.#page;
-      await session;
-      await this.#isHeard;
-      // What the page tells may come after what the engine answers.
-      const isAwake = (await document?.condition()) === "awake";
-      // Whoever pastes so soon after copying means what the engine has already.
-      if (this.#openSteps > 0 || this.#copiedAt > since) return;
-      if (isAwake && pictures.length === 0 && (await document?.copy(texts))) return;
-      await fillClipboard(await partition.engine(), { texts, picture: pictures[0] });
-    };
+  /** Brings what the person pastes to the engine. Their key, which follows, lets the engine paste it. */
+  async bring({ texts, pictures, at }: Pasted): Promise<void> {
+    const { document, partition, session } = this.#page;
+    await session;
+    await this.#isHeard;
+    // What the page tells may come after what the engine answers.
+    const isAwake = (await document?.condition()) === "awake";
+    // Whoever pastes so soon after copying means what the engine has already.
+    if (this.#openSteps > 0 || this.#copiedAt >= at) return;
+    if (isAwake && pictures.length === 0 && (await document?.copy(texts))) return;
+    await fillClipboard(await partition.engine(), { texts, picture: pictures[0] });
   }
 
   async #take(step: () => Promise<unknown>): Promise<void> {
@@ -53,6 +50,6 @@ export class GuestClipboard {
     this.#openSteps++;
     await step().catch(() => {}); // The page or the window went meanwhile.
     this.#openSteps--;
-    this.#copiedAt = performance.now();
+    this.#copiedAt = Date.now();
   }
 }

@@ -8,6 +8,8 @@ export interface Pasted {
   texts: ClipboardTexts;
   /** As data URLs. */
   pictures: string[];
+  /** When, by `Date.now()`: it may take a while to read a picture. */
+  at: number;
 }
 
 /** Tells first what the person pastes, and then their key: by that, the page's engine pastes it. */
@@ -22,8 +24,11 @@ export function passOnPastes(field: HTMLElement, tell: Tell): void {
     if (clipboardData === null) return;
     const texts = textsIn(clipboardData);
     const files = [...clipboardData.files].filter(({ type }) => type.startsWith("image/"));
-    const item = Promise.all(files.map(dataUrl)).then((pictures): Pasted => ({ texts, pictures }));
-    tell("paste", item);
+    const at = Date.now();
+    tell(
+      "paste",
+      Promise.all(files.map(dataUrl)).then((pictures): Pasted => ({ texts, pictures, at })),
+    );
     // A middle click pastes too.
     const params = key === null ? clipboardKey("paste") : keyInput(key);
     key = null;

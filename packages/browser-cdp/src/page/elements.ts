@@ -149,9 +149,13 @@ export function isVisible(element: Element): boolean {
 
 /** What people see of an element: itself or, of many boxes to tick, only a label. Null for nothing. */
 export function drawingOf(element: Element): Element | null {
-  const isToTick = isBox(element);
-  if (isShown(getComputedStyle(element), isToTick) && hasArea(clientRects(element))) return element;
-  return (isToTick && labelsOf(element).find(isVisible)) || null;
+  const isBox = matches(element, "input[type=checkbox],input[type=radio]");
+  const style = getComputedStyle(element);
+  // Most forms draw their boxes themselves, and lay the real ones over them, see-through. Those that take no clicks only
+  // keep what the drawn ones say.
+  const isLaidOver = isBox && style.pointerEvents !== "none";
+  if (isShown(style, isLaidOver) && hasArea(clientRects(element))) return element;
+  return (isBox && labelsOf(element).find(isVisible)) || null;
 }
 
 /** Together with all that it holds. */
@@ -161,11 +165,6 @@ export function isPutAway(element: Element): boolean {
 
 export function isShown({ visibility, display, opacity }: CSSStyleDeclaration, anyOpacity = false): boolean {
   return visibility !== "hidden" && display !== "none" && (anyOpacity || opacity !== "0");
-}
-
-/** Most forms draw their boxes themselves, and lay the real ones over them, see-through. */
-function isBox(element: Element): boolean {
-  return matches(element, "input[type=checkbox],input[type=radio]");
 }
 
 export function hasArea(rects: DOMRectList): boolean {

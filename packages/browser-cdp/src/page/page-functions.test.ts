@@ -279,7 +279,8 @@ describe("an agent may act on an element", () => {
 
 test("what can be seen and used is found in its order, up to a limit", async () => {
   await show(`<a href="/" id="1"></a><a>x</a><div><template shadowrootmode="open"><button id="2"></button><slot></template>
-    <input id="3"></div><p hidden><button></button></p><i tabindex="0" style="opacity: 0">x</i><i role="button" id="4">x`);
+    <input id="3"></div><p hidden><button></button></p><i tabindex="0" style="opacity: 0">x</i>
+    <input type="checkbox" style="opacity: 0; pointer-events: none"><i role="button" id="4">x`);
   const found = async (limit: number) =>
     (await find(`(${declaration("collect")})(${limit}).map((element) => element.id).join()`)).value;
   assert.equal(await found(500), "2,3,4");

@@ -7,24 +7,31 @@ import { servePages } from "../../testing/serve-pages.ts";
 import { useTestEngine } from "../../testing/test-engine.ts";
 import { BareEngine } from "../engine/bare-engine.fixture.ts";
 import type { EnginePage } from "../page/page.ts";
+import { run } from "../real-runtime.fixture.ts";
+import { show } from "./guest.fixture.ts";
 
-const PICTURES = 10;
+/** Only the ratio counts: each picture needs fresh memory, for which some virtual machines take longer than for all the rest. */
+const PICTURES = 5;
 const [width, height] = [1200, 800];
 
 await useTestEngine();
 const directory = mkdtempSync(join(tmpdir(), "guest-bench-"));
 const site = await servePages({
   "/": "<!doctype html><body></body>",
-  // Each frame is another picture.
-  "/moving": `<!doctype html><body><script>
-    const lines = Array.from({ length: 40 }, (_, i) => document.body.appendChild(document.createElement("p")));
-    let frame = 0;
+  // Each key makes another picture. After an "m", each frame does.
+  "/text": `<!doctype html><body><script>
+    const lines = Array.from({ length: 40 }, () => document.body.appendChild(document.createElement("p")));
+    let picture = 0;
     const step = () => {
-      for (const [i, line] of lines.entries()) line.textContent = "Line " + i + " of picture " + frame;
-      frame++;
-      requestAnimationFrame(step);
+      picture++;
+      for (const [i, line] of lines.entries()) line.textContent = ("Line " + i + " of picture " + picture + ". ").repeat(6);
+    };
+    const move = () => {
+      step();
+      requestAnimationFrame(move);
     };
     step();
+    addEventListener("keydown", ({ key }) => (key === "m" ? move() : step()));
   </script></body>`,
 });
 
@@ -34,18 +41,22 @@ const window = runtime.createWindow({
   title: "Bench",
   bounds: { width, height },
   partition: runtime.partition(),
-  bridgeScript: `addEventListener("load", () => {
-    document.body.innerHTML = \`<quillmoor-guest partition="persist:quillmoor-browser:browser-1" src="${site.url("/moving")}"
-      style="position: fixed; inset: 0; width: ${width}px; height: ${height}px"></quillmoor-guest>\`;
-  });`,
+  bridgeScript: "",
 });
+window.page.debugger.attach("1.3");
 await window.page.load(site.url("/"));
-const { document } = window.page as EnginePage;
+await show(window.page, site.url("/text"));
+await run(
+  window.page,
+  `{ const guest = document.querySelector("quillmoor-guest");
+     Object.assign(guest.style, { width: "${width}px", height: "${height}px" });
+     guest.focus(); } 0`,
+);
 
 /** An engine that draws, and a plain page of another one that shows what it has drawn. */
 const source = new BareEngine(join(directory, "source"));
 const target = new BareEngine(join(directory, "target"));
-const drawing = await source.openPage(site.url("/moving"));
+const drawing = await source.openPage(site.url("/text"));
 const showing = await target.openPage(site.url("/"));
 await source.send(
   "Emulation.setDeviceMetricsOverride",
@@ -68,36 +79,58 @@ await target.send(
   showing,
 );
 
-/** Both go on drawing for the whole time, so that each is measured beside the other. */
-let guestDrawn = () => {};
-let plainDrawn = () => {};
-document!.on("guest", (tiding) => {
-  if (tiding.includes(" drawn ")) guestDrawn();
+/** From a page to its picture in another one. */
+interface Road {
+  /** Called for each picture. */
+  drawn(): void;
+  press(key: string): Promise<unknown>;
+}
+
+const guest: Road = {
+  drawn: () => {},
+  press: (key) => window.page.debugger.send("Input.dispatchKeyEvent", { type: "keyDown", key, text: key }),
+};
+const plain: Road = {
+  drawn: () => {},
+  press: (key) => source.send("Input.dispatchKeyEvent", { type: "keyDown", key, text: key }, drawing),
+};
+(window.page as EnginePage).document!.on("guest", (tiding) => {
+  if (tiding.includes(" drawn ")) guest.drawn();
 });
 source.onEvent = async (method, { data, sessionId }) => {
   if (method !== "Page.screencastFrame") return;
   await target.send("Runtime.evaluate", { expression: `draw("${data}")`, awaitPromise: true }, showing);
   await source.send("Page.screencastFrameAck", { sessionId }, drawing);
-  plainDrawn();
+  plain.drawn();
 };
 
-/** Done when so many pictures have been drawn; `listen` hears of each. */
-function pictures(listen: (drawn: () => void) => void): Promise<void> {
-  let count = 0;
-  return new Promise((resolve) => listen(() => void (++count === PICTURES && resolve())));
+/** Done when so many pictures have been drawn, each after a key if one is given. */
+async function pictures(road: Road, key?: string): Promise<void> {
+  for (let count = 0; count < PICTURES; count++) {
+    const drawn = new Promise<void>((resolve) => {
+      road.drawn = resolve;
+    });
+    if (key !== undefined) void road.press(key);
+    await drawn;
+  }
 }
 
+const PLAINLY = "a bare screencast, drawn by a plain page";
 await reportComparedTimes(
-  `${PICTURES} pictures of a guest`,
-  () =>
-    pictures((drawn) => {
-      guestDrawn = drawn;
-    }),
-  () =>
-    pictures((drawn) => {
-      plainDrawn = drawn;
-    }),
-  "a bare screencast, drawn by a plain page",
+  `${PICTURES} keys to the changed picture of a guest`,
+  () => pictures(guest, "a"),
+  () => pictures(plain, "a"),
+  PLAINLY,
+  // The key itself comes through the page that shows the guest.
+  1.5,
+);
+// From now on both move all the time, so that each is measured beside the other.
+await Promise.all([guest.press("m"), plain.press("m")]);
+await reportComparedTimes(
+  `${PICTURES} pictures of a moving guest`,
+  () => pictures(guest),
+  () => pictures(plain),
+  PLAINLY,
   1.2,
 );
 

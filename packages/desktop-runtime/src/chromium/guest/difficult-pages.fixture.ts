@@ -93,6 +93,8 @@ const SERVERS: Record<string, RequestListener> = {
   "breaks-off": ({ socket }) => void socket.resetAndDestroy(),
   "is-empty": (_request, response) => void response.writeHead(204).end(),
   "is-a-file": (_request, response) => void response.writeHead(200, { "content-disposition": "attachment" }).end("0"),
+  "is-an-archive": (_request, response) =>
+    void response.writeHead(200, { "content-type": "application/zip" }).end("PK"),
   "is-a-circle": (request, response) => void response.writeHead(302, { location: request.url }).end(),
   "is-a-letter": (_request, response) => void response.writeHead(302, { location: "mailto:a@b.example" }).end(),
   "is-elsewhere": (_request, response) => void response.writeHead(302, { location: "http://127.0.0.1:1/" }).end(),

@@ -7,7 +7,7 @@ import { leaveNothingRunning } from "@quillmoor/encoding/testing/leave-nothing-r
 import { randomNumbers } from "@quillmoor/encoding/testing/random-numbers";
 import type { Page } from "../../contract/page.ts";
 import { type PageServer, servePages } from "../../testing/serve-pages.ts";
-import { click, colourAt, press, realRuntime, run } from "../real-runtime.fixture.ts";
+import { becomes, click, colourAt, press, realRuntime, run } from "../real-runtime.fixture.ts";
 import { DIFFICULT_PAGES, difficultAnswers } from "./difficult-pages.fixture.ts";
 
 /** More of them find what happens seldom. One alone: --test-name-pattern="round 17$". */
@@ -43,8 +43,36 @@ after(async () => {
 /** What an impatient person does with one tab. */
 interface Step {
   pause: number;
-  /** An address, a step through the history, a click on the page's link, or "Escape" for a question. */
+  /** An address, a step through the history, a click on the page's link, or the answer to a question. */
   what: string;
+}
+
+/** The keys that answer a question. One about unsaved work has the focus on "Stay". */
+const ANSWERS: Record<string, string[]> = { Stay: ["Enter"], Leave: ["Shift+Tab", "Enter"] };
+
+/** The person has one pair of hands for all tabs, and answers a question while they see it. */
+class Person {
+  readonly page: Page;
+  /** Some tab is on its way to its last address: from now on, they want to stay nowhere. */
+  isAtLast = false;
+  #hands: Promise<unknown> = Promise.resolve();
+
+  constructor(page: Page) {
+    this.page = page;
+  }
+
+  do<Result>(action: () => Promise<Result>): Promise<Result> {
+    const done = this.#hands.then(action);
+    this.#hands = done;
+    return done;
+  }
+
+  answer(how: string): Promise<void> {
+    return this.do(async () => {
+      const isAsked = await run(this.page, `document.querySelector("quillmoor-dialog") !== null`);
+      if (isAsked) await press(this.page, ...ANSWERS[this.isAtLast ? "Leave" : how]!);
+    });
+  }
 }
 
 for (let round = 1; round <= ROUNDS; round++) {
@@ -53,7 +81,8 @@ for (let round = 1; round <= ROUNDS; round++) {
     const random = randomNumbers(round * 0x9e3779b1);
     const plans = TABS.map(() => planSteps(random, round));
     const page = await real.openPage(t, site.url("/"));
-    const wrong = (await Promise.all(TABS.map((tab) => wander(page, tab, plans[tab]!, round)))).join("");
+    const person = new Person(page);
+    const wrong = (await Promise.all(TABS.map((tab) => wander(person, tab, plans[tab]!, round)))).join("");
     assert.ok(wrong === "", wrong);
   });
 }
@@ -64,21 +93,22 @@ function planSteps(random: (below: number) => number, round: number): Step[] {
     const path = [0, 1, 2].map(() => anyOf(DIFFICULT_PAGES)).join("?");
     // No round meets the service workers of another.
     const address = site.url(`/${path}`, `${anyOf(["a", "b"])}${round}.localhost`);
-    const others = ["back", "forward", "reload", "click", "click", "Escape", "chrome://crash"];
+    const others = ["back", "forward", "reload", "click", "click", "Stay", "Leave", "chrome://crash"];
     // Mostly short: what happens at the same time goes wrong.
     return { pause: random(random(LONGEST_PAUSE_MS)), what: random(2) === 0 ? address : anyOf(others) };
   });
 }
 
 /** What is wrong at the end, with all that was done. */
-async function wander(page: Page, tab: number, steps: Step[], round: number): Promise<string> {
+async function wander(person: Person, tab: number, steps: Step[], round: number): Promise<string> {
+  const { page } = person;
   const done: string[] = [];
   const take = async (what: string) => {
     done.push(`${performance.now().toFixed()} ${what}`);
-    if (what.includes(":")) await run(page, `tab${tab}.setAttribute("src", "${what}")`);
-    else if (what === "click") await click(page, ...middle(tab));
-    else if (what === "Escape") await press(page, what);
-    else await run(page, `tab${tab}.dispatchEvent(new Event("guest-${what}"))`);
+    if (what in ANSWERS) await person.answer(what);
+    else if (what === "click") await person.do(() => click(page, ...middle(tab)));
+    else if (what.includes(":")) await person.do(() => run(page, `tab${tab}.setAttribute("src", "${what}")`));
+    else await person.do(() => run(page, `tab${tab}.dispatchEvent(new Event("guest-${what}"))`));
   };
 
   await run(
@@ -89,21 +119,25 @@ async function wander(page: Page, tab: number, steps: Step[], round: number): Pr
        guest.setAttribute("partition", "persist:quillmoor-browser:browser-${tab}");
        document.body.append(guest); } 0`,
   );
+  // Else all is done before there is an engine.
+  await becomes(page, `tab${tab}.hasAttribute("guest-url")`);
   for (const step of steps) {
     await take(step.what);
     await pause(step.pause);
   }
   const last = site.url(`/last?${tab}`, `a${round}.localhost`);
+  person.isAtLast = true;
   await take(last);
   const deadline = performance.now() + PATIENCE_MS;
   let shown: unknown;
   do {
     await pause(LOOK_MS);
+    await person.answer("Leave");
     shown = await run(page, `["url", "title"].map((name) => tab${tab}.getAttribute("guest-" + name))`);
     if (!isDeepStrictEqual(shown, [last, "Last"])) continue;
     // It hears the person, and its picture follows.
     if (isDeepStrictEqual(await colourAt(page, ...middle(tab)), BLUE)) return "";
-    await click(page, ...middle(tab));
+    await person.do(() => click(page, ...middle(tab)));
   } while (performance.now() < deadline);
   return `Tab ${tab} shows ${shown} in ${await colourAt(page, ...middle(tab))} after\n${done.join("\n")}\n`;
 }

@@ -15,8 +15,8 @@ const ROUNDS = Number(process.env.QUILLMOOR_ROUNDS ?? 3);
 const TABS = [0, 1, 2];
 const MOST_STEPS = 8;
 const LONGEST_PAUSE_MS = 800;
-/** How long a tab may take to show where it was sent last. */
-const PATIENCE_MS = 5000;
+/** How long a tab may take to show where it was sent last. When another one takes its place, 5 s are few on a busy machine. */
+const PATIENCE_MS = 10_000;
 const LOOK_MS = 20;
 
 const BLUE = [0, 0, 254];

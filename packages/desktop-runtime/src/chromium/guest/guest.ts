@@ -7,6 +7,7 @@ import type { PageDocument } from "../page/page-document.ts";
 import type { Step } from "../page/page-wish.ts";
 import { isPress } from "../page/press.ts";
 import type { ClipboardTexts } from "../page-world/clipboard.ts";
+import type { Whereabouts } from "../page-world/guest-focus.ts";
 import type { GuestInput } from "../page-world/guest-input.ts";
 import type { Pasted } from "../page-world/guest-pastes.ts";
 import type { GuestLook } from "../page-world/guests.ts";
@@ -81,7 +82,7 @@ export class Guest {
     else if (what === "pointer") this.page.emit("pointer", value as Point & { leave: boolean });
     else if (what === "drawn") this.#pictures.acknowledge();
     else if (what === "active") this.#activate(value as boolean);
-    else if (what === "focus") this.#before(() => this.#focus(value as boolean));
+    else if (what === "focus") this.#before(() => this.#focus(value as Whereabouts));
     else if (what === "paste") this.#before(this.#clipboard.bring(value as Pasted));
     else if (what === "look") this.#look(value as GuestLook);
     else if (what === "src") this.page.follow((value as string) || "about:blank");
@@ -113,10 +114,10 @@ export class Guest {
     this.#isReady = this.#isReady.then(action).catch(ignoreGone);
   }
 
-  async #focus(isHere: boolean): Promise<void> {
+  async #focus(where: Whereabouts): Promise<void> {
     // Whoever leaves takes nothing from an agent that is writing there.
-    if (!isHere && !this.page.backgroundThrottling) return;
-    const heard = this.page.document?.focus(isHere).catch(ignoreGone);
+    if (where === "away" && !this.page.backgroundThrottling) return;
+    const heard = this.page.document?.focus(where).catch(ignoreGone);
     // While the next document is awaited, the engine keeps this back, but not the mouse.
     if (!this.page.loading) await heard;
   }

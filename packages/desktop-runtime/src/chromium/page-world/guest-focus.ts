@@ -1,20 +1,30 @@
 /// <reference lib="dom" />
 import { tellDesktop } from "./line.ts";
 
-/** Lets the desktop tell whether the person is in the page: the engine's own window always has the focus. */
+/** Where the person is: elsewhere, back in the page, or just come there with Tab, before its first or behind its last element. */
+export type Whereabouts = "away" | "back" | "before" | "behind";
+
+/** Lets the desktop tell where the person is: the engine's own window always has the focus. */
 export function followFocus(): void {
   let left: HTMLElement | null = null;
+  /** What the page calls its active element meanwhile, unless it chooses another one. */
+  let rest: Element | null = null;
+  const beginTabs = tabStarter();
+  const leave = () => {
+    if (!document.hasFocus()) return;
+    left = innermostActive();
+    giveFocusAway();
+    rest = document.activeElement;
+  };
+  const comeBack = () => {
+    if (document.activeElement === rest) left?.focus({ preventScroll: true });
+    if (!document.hasFocus()) window.focus();
+  };
   Object.assign(globalThis, {
-    quillmoorFocus(isHere: boolean): void {
-      // The page may have chosen another element meanwhile, and has the focus there.
-      if (document.hasFocus() === isHere) return;
-      if (isHere) {
-        left?.focus({ preventScroll: true });
-        if (!document.hasFocus()) window.focus();
-      } else {
-        left = innermostActive();
-        giveFocusAway();
-      }
+    quillmoorFocus(where: Whereabouts): void {
+      if (where === "away") leave();
+      else if (where === "back") comeBack();
+      else beginTabs(where);
     },
   });
 }
@@ -38,10 +48,32 @@ function giveFocusAway(): void {
   frame.remove();
 }
 
+/** Makes Tab begin at one end of the page: it goes on from where an element has had the focus last. */
+function tabStarter(): (where: "before" | "behind") => void {
+  const place = document.createElement("span");
+  place.tabIndex = 0;
+  place.style.cssText = "position: fixed; opacity: 0";
+  for (const type of ["focus", "focusin", "blur", "focusout"]) {
+    // Before the page's own listeners, for which it isn't there.
+    addEventListener(type, (event) => event.target === place && event.stopImmediatePropagation(), { capture: true });
+  }
+  return (where) => {
+    if (where === "before") document.documentElement.prepend(place);
+    else document.documentElement.append(place);
+    place.focus({ preventScroll: true });
+    place.remove();
+  };
+}
+
 /** Past the last element, the engine would begin anew with the first. */
 export function reportEnds(): void {
   let tab: KeyboardEvent | null = null;
-  addEventListener("keydown", (event) => (tab = event.key === "Tab" ? event : null), { capture: true });
+  const follow = (event: KeyboardEvent) => {
+    tab = event.key === "Tab" ? event : null;
+    // The person has pressed this one outside of the page.
+    if (tab?.code === "") event.stopImmediatePropagation();
+  };
+  addEventListener("keydown", follow, { capture: true });
   addEventListener("keyup", () => (tab = null), { capture: true });
   addEventListener("blur", (event) => {
     if (event.target === window && event.isTrusted && tab !== null && !document.hasFocus())

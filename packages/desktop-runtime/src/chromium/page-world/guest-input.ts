@@ -1,5 +1,6 @@
 /// <reference lib="dom" />
 import type { Protocol } from "devtools-protocol";
+import type { Whereabouts } from "./guest-focus.ts";
 
 export interface GuestInput {
   method: "Input.dispatchMouseEvent" | "Input.dispatchKeyEvent" | "Input.insertText" | "Input.imeSetComposition";
@@ -69,13 +70,23 @@ export function passOnKeys(field: HTMLTextAreaElement, tell: Tell): void {
 
 export function passOnFocus(field: HTMLElement, tell: Tell, ended: AbortSignal): void {
   const reportActive = () => tell("active", (field.getRootNode() as ShadowRoot).activeElement === field);
-  for (const type of ["focus", "blur"]) {
-    field.addEventListener(type, () => {
-      tell("focus", type === "focus");
-      // A window that loses the focus keeps its active element.
-      reportActive();
-    });
-  }
+  const report = (where: Whereabouts) => {
+    tell("focus", where);
+    // A window that loses the focus keeps its active element.
+    reportActive();
+  };
+  /** The last key that was pressed outside of the page, if it is the one that may lead there. */
+  let tab: KeyboardEvent | null = null;
+  const follow = (event: Event) => {
+    const isTab = event instanceof KeyboardEvent && event.key === "Tab" && !event.composedPath().includes(field);
+    tab = isTab ? event : null;
+  };
+  for (const type of ["keydown", "pointerdown"]) addEventListener(type, follow, { capture: true, signal: ended });
+  field.addEventListener("focus", () => {
+    report(tab === null ? "back" : tab.shiftKey ? "behind" : "before");
+    tab = null;
+  });
+  field.addEventListener("blur", () => report("away"));
   // Meanwhile, nobody hears when another element becomes the active one.
   addEventListener("focus", reportActive, { signal: ended });
 }

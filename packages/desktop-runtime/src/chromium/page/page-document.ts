@@ -2,6 +2,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import { Emitter } from "../../emitter.ts";
 import type { Session } from "../engine/pipe-client.ts";
 import type { ClipboardTexts } from "../page-world/clipboard.ts";
+import type { Whereabouts } from "../page-world/guest-focus.ts";
 import type { PageWorldOptions } from "../page-world/page-world.page.ts";
 import { pageWorldSource } from "../page-world/page-world.ts";
 import { type Asked, cut, firstWord, Joiner, type Said, type Told } from "../page-world/pieces.ts";
@@ -99,9 +100,17 @@ export class PageDocument extends Emitter<Tidings> {
     return this.#do(`quillmoorCopy(${JSON.stringify(texts)})`);
   }
 
-  /** The person has come into the page, or left it. */
-  async focus(isHere: boolean): Promise<void> {
-    await this.#do(`quillmoorFocus(${isHere})`, false);
+  async focus(where: Whereabouts): Promise<void> {
+    await this.#do(`quillmoorFocus("${where}")`, false);
+    if (where !== "before" && where !== "behind") return;
+    // The engine knows best which element is next.
+    const tab = {
+      type: "rawKeyDown",
+      key: "Tab",
+      windowsVirtualKeyCode: 9,
+      modifiers: where === "before" ? 0 : 8,
+    } as const;
+    await this.#session.send("Input.dispatchKeyEvent", tab);
   }
 
   async #do(expression: string, userGesture = true): Promise<boolean> {

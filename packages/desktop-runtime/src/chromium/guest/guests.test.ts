@@ -43,6 +43,7 @@ before(async () => {
         document.onpointerlockchange = () => document.pointerLockElement ?? play();
         document.onkeydown = (event) => event.stopPropagation();
       </script>`,
+    "/writer": `<!doctype html><body style="margin: 0"><input oninput="top.postMessage(this.value, '*')">`,
     "/next": "<!doctype html><title>There</title>",
     "/red": "<!doctype html><body style='background: #ff0000'></body>",
     "/lines": `<!doctype html><div onmousedown="globalThis.hit = [event.clientX, event.clientY]"
@@ -129,6 +130,25 @@ test("a page hears what is pasted, and saves what was written once the person is
   await run(page, "document.activeElement.blur(); 0");
   await becomes(guest, `heard === "pasted <b>bold</b>, saved bold!"`);
 });
+
+for (const [where, path] of [
+  ["the page", "/writer"],
+  ["a frame of another site", "/framing?path=/writer"],
+] as const) {
+  test(`whoever comes back goes on writing where they were, in ${where}`, async (t) => {
+    const page = await real.openPage(t, site.url("/"));
+    const guest = await show(page, site.url(path, "a.localhost"));
+    await run(guest, "onmessage = ({ data }) => { globalThis.written = data; }; 0");
+    // The page hears of the mouse before a frame does.
+    do await click(page, 50, 15);
+    while (!(await run(guest, `document.activeElement.matches("input, iframe")`)));
+    await press(page, "a");
+    await becomes(guest, `globalThis.written === "a"`);
+    await run(page, `document.activeElement.blur(); document.querySelector("quillmoor-guest").focus(); 0`);
+    await press(page, "b");
+    await becomes(guest, `written === "ab"`);
+  });
+}
 
 test("of a title without end, the page around the guest gets the beginning", async (t) => {
   const page = await real.openPage(t, site.url("/"));

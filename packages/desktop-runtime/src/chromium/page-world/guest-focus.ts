@@ -4,6 +4,9 @@ import { tellDesktop } from "./line.ts";
 /** Where the person is: elsewhere, back in the page, or just come there with Tab, before its first or behind its last element. */
 export type Whereabouts = "away" | "back" | "before" | "behind";
 
+/** What the page's own window says to a frame of another site. Only the page world there hears it. */
+const BACK = "quillmoor: the person is back";
+
 /** Lets the desktop tell where the person is: the engine's own window always has the focus. */
 export function followFocus(): void {
   let left: HTMLElement | null = null;
@@ -19,6 +22,7 @@ export function followFocus(): void {
   const comeBack = () => {
     if (document.activeElement === rest) left?.focus({ preventScroll: true });
     if (!document.hasFocus()) window.focus();
+    if (left instanceof HTMLIFrameElement) left.contentWindow?.postMessage(BACK, "*");
   };
   Object.assign(globalThis, {
     quillmoorFocus(where: Whereabouts): void {
@@ -27,6 +31,21 @@ export function followFocus(): void {
       else beginTabs(where);
     },
   });
+}
+
+/** A frame of another site forgets its field with the focus, and nobody else can see which one it was. */
+export function keepFieldOfFrame(): void {
+  let left: EventTarget | undefined;
+  const follow = (event: Event) => {
+    left = event.type === "focusout" ? event.composedPath()[0] : undefined;
+  };
+  for (const type of ["focusout", "focusin", "pointerup"]) addEventListener(type, follow, { capture: true });
+  const hear = (event: MessageEvent) => {
+    if (event.data !== BACK) return;
+    event.stopImmediatePropagation();
+    (left as HTMLElement | undefined)?.focus({ preventScroll: true });
+  };
+  addEventListener("message", hear, { capture: true });
 }
 
 /** Also in a frame, or in what an element keeps to itself. */

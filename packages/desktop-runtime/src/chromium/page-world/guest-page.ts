@@ -1,6 +1,6 @@
 /// <reference lib="dom" />
 import { lendClipboard } from "./guest-clipboard.ts";
-import { followFocus, reportEnds } from "./guest-focus.ts";
+import { followFocus, keepFieldOfFrame, reportEnds } from "./guest-focus.ts";
 import { reportHover } from "./guest-hover.ts";
 import { tellDesktop } from "./line.ts";
 
@@ -11,7 +11,10 @@ export function serveAsGuest(): void {
   endPointerLocks();
   leaveFullScreenByEscape();
   reportHover();
-  if (self !== top) return;
+  if (self !== top) {
+    keepFieldOfFrame();
+    return;
+  }
   reportFirstPaint();
   followFocus();
   reportEnds();

@@ -6,10 +6,13 @@ import type { Page } from "../../contract/page.ts";
 import { type PageServer, servePages } from "../../testing/serve-pages.ts";
 import type { EnginePartition } from "../engine/partition.ts";
 import { arrival, becomes, click, press, realRuntime, run } from "../real-runtime.fixture.ts";
-import { painted, send, show, shows, visit } from "./guest.fixture.ts";
+import { go, painted, send, show, shows, visit } from "./guest.fixture.ts";
 
 /** Longer than a page or the engine may take for anything. */
 const SLOW_MS = 3500;
+
+/** A question lies over the page. */
+const ASKED = `document.querySelector("quillmoor-dialog") !== null`;
 
 const real = realRuntime();
 let site: PageServer;
@@ -87,9 +90,9 @@ test("the question of a page goes when the page does", async (t) => {
   const guest = await show(page, site.url("/link"));
   for (const call of [`setAttribute("src", "${site.url("/next")}")`, "remove()"]) {
     await run(guest, `setTimeout(() => confirm("Really?")); 0`);
-    await becomes(page, `document.querySelector("quillmoor-dialog") !== null`);
+    await becomes(page, ASKED);
     await run(page, `document.querySelector("quillmoor-guest").${call}`);
-    await becomes(page, `document.querySelector("quillmoor-dialog") === null`);
+    await becomes(page, `!(${ASKED})`);
     if (!guest.destroyed) await arrival(guest, site.url("/next"));
   }
 });
@@ -109,13 +112,13 @@ test("a page that asks without end can be silenced, and asks again once the pers
   await press(page, "Enter");
   await becomes(page, "asked === 2");
   await press(page, "Shift+Tab", " ", "Tab", "Enter");
-  await becomes(page, `document.querySelector("quillmoor-dialog") === null`);
+  await becomes(page, `!(${ASKED})`);
   // On a busy machine, another page may take the place of this one.
   const again = new Promise<Page>((resolve) => {
     guest.on("loaded", () => resolve(guest));
     page.on("guestAttached", resolve);
   });
-  await run(page, `document.querySelector("quillmoor-guest").dispatchEvent(new Event("guest-reload")); 0`);
+  await go(page, "reload");
   const next = await again;
   if (!next.debugger.attached) next.debugger.attach("1.3");
   await arrival(next, site.url("/link"));
@@ -151,16 +154,14 @@ test("a page that warns of unsaved work is left only if the person wants that, a
     await visit(page, site.url(path));
     await arrival(guest, site.url(path));
   }
-  const step = (name: string) => () =>
-    run(page, `document.querySelector("quillmoor-guest").dispatchEvent(new Event("guest-${name}")); 0`);
-  await step("back")();
+  await go(page, "back");
   await arrival(guest, site.url("/editor"));
   await painted(guest);
   let thinking = SLOW_MS;
-  for (const go of [
-    step("reload"),
-    step("back"),
-    step("forward"),
+  for (const leave of [
+    () => go(page, "reload"),
+    () => go(page, "back"),
+    () => go(page, "forward"),
     () => visit(page, site.url("/blue")),
     () => click(page, 50, 135),
   ]) {
@@ -168,16 +169,16 @@ test("a page that warns of unsaved work is left only if the person wants that, a
     await press(page, "a");
     // Else the next key would still belong to the text, and answer nothing.
     await click(page, 50, 350);
-    await go();
-    await becomes(page, `document.querySelector("quillmoor-dialog") !== null`);
+    await leave();
+    await becomes(page, ASKED);
     await pause(thinking);
     thinking = 0;
     await press(page, "Enter");
-    await becomes(page, `document.querySelector("quillmoor-dialog") === null`);
+    await becomes(page, `!(${ASKED})`);
   }
   await becomes(guest, `document.querySelector("input").value === "aaaaa"`);
   await click(page, 50, 135);
-  await becomes(page, `document.querySelector("quillmoor-dialog") !== null`);
+  await becomes(page, ASKED);
   await press(page, "Shift+Tab", "Enter");
   await arrival(guest, site.url("/next"));
   await run(page, `document.querySelector("quillmoor-guest").style.width = "500px"; 0`);
@@ -191,7 +192,7 @@ test("a page warns of unsaved work again when the person chooses another address
   await arrival(guest, site.url("/editor"));
   await painted(guest);
   await click(page, 50, 55);
-  await run(page, `document.querySelector("quillmoor-guest").dispatchEvent(new Event("guest-back")); 0`);
+  await go(page, "back");
   await becomes(page, `(globalThis.first = document.querySelector("quillmoor-dialog")) !== null`);
   await visit(page, site.url("/blue"));
   await becomes(page, `![null, first].includes(document.querySelector("quillmoor-dialog"))`);
@@ -206,12 +207,11 @@ test("a reload sends a form again only if the person wants that", async (t) => {
   await run(guest, "document.forms[0].submit(); 0");
   await arrival(guest, site.url("/ordered"));
   const reloaded = new Promise<void>((resolve) => guest.on("navigationStart", () => resolve()));
-  const reload = `document.querySelector("quillmoor-guest").dispatchEvent(new Event("guest-reload")); 0`;
   for (const keys of [["Enter"], ["Shift+Tab", "Enter"]]) {
-    await run(page, reload);
-    await becomes(page, `document.querySelector("quillmoor-dialog") !== null`);
+    await go(page, "reload");
+    await becomes(page, ASKED);
     await press(page, ...keys);
-    await becomes(page, `document.querySelector("quillmoor-dialog") === null`);
+    await becomes(page, `!(${ASKED})`);
   }
   await reloaded;
   await arrival(guest, site.url("/ordered"));
@@ -263,15 +263,14 @@ test("the last wish counts: an address after a step back, and each of several st
     await visit(page, site.url(path));
     await arrival(guest, site.url(path));
   }
-  const back = `document.querySelector("quillmoor-guest").dispatchEvent(new Event("guest-back")); 0`;
   hold = () => {};
-  await run(page, back);
+  await go(page, "back");
   await visit(page, site.url("/next"));
   await arrival(guest, site.url("/next"));
   hold = null;
   assert.equal(await run(guest, "history.length"), 5);
   for (const path of ["/link", "/held", "/blue", "/red"]) {
-    await run(page, back);
+    await go(page, "back");
     await arrival(guest, site.url(path));
   }
 });
@@ -281,12 +280,12 @@ test("a new document is known as the person's choice, or as the page's own", asy
   const guest = await show(page, site.url("/red"));
   const sent: boolean[] = [];
   guest.on("navigationStart", (wasSent) => sent.push(wasSent));
-  for (const [where, go] of [
+  for (const [where, leave] of [
     ["/blue", () => visit(page, site.url("/blue"))],
     ["/link", () => run(guest, `location.href = "/link"; 0`)],
-    ["/blue", () => run(page, `document.querySelector("quillmoor-guest").dispatchEvent(new Event("guest-back")); 0`)],
+    ["/blue", () => go(page, "back")],
   ] as const) {
-    await go();
+    await leave();
     await arrival(guest, site.url(where));
   }
   assert.deepEqual(sent, [true, false, true]);
@@ -297,7 +296,7 @@ test("a page can be used while the next one's server is silent, and its own ways
   const guest = await show(page, site.url("/letter"));
   const release = await untilHeld(visit(page, site.url("/held")));
   await click(page, 50, 50);
-  await becomes(page, `document.querySelector("quillmoor-dialog") !== null`);
+  await becomes(page, ASKED);
   release();
   await arrival(guest, site.url("/held"));
 });

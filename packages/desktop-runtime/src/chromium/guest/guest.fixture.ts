@@ -1,4 +1,5 @@
 import type { Page } from "../../contract/page.ts";
+import type { Step } from "../page/page-wish.ts";
 import { arrival, becomes, run } from "../real-runtime.fixture.ts";
 
 /** Shows a guest of 300 x 400 pixels in the page, and gives it once it has loaded and hears the person. */
@@ -45,4 +46,9 @@ export async function shows(page: Page, url: string): Promise<void> {
 /** The person chooses another address for the guest. */
 export async function visit(page: Page, url: string): Promise<void> {
   await run(page, `document.querySelector("quillmoor-guest").setAttribute("src", "${url}"); 0`);
+}
+
+/** The person presses a button beside the address. */
+export async function go(page: Page, step: Step): Promise<void> {
+  await run(page, `document.querySelector("quillmoor-guest").dispatchEvent(new Event("guest-${step}")); 0`);
 }

@@ -56,3 +56,17 @@ test("whoever copies and pastes at once gets what they have copied", async (t) =
     await press(page, "Ctrl+a", "Backspace");
   }
 });
+
+test("the person's clipboard stays as it is when nothing is copied", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/fields"));
+  await click(page, 50, 55);
+  await press(page, ..."old", "Ctrl+a", "Ctrl+x", "Ctrl+v");
+  await becomes(guest, `document.querySelector("div").textContent === "old"`);
+  await run(guest, "document.oncopy = (event) => event.preventDefault(); 0");
+  for (const text of ["nothing selected", "forbidden"]) {
+    await real.runtime.writeClipboard({ text });
+    await press(page, "Ctrl+c", "Ctrl+v", "Ctrl+a");
+    await becomes(guest, `document.querySelector("div").textContent.endsWith("${text}")`);
+  }
+});

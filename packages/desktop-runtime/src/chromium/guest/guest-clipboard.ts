@@ -13,16 +13,27 @@ export class GuestClipboard {
   /** Done when the page has heard the last press, and may have copied. */
   #isHeard: Promise<unknown> = Promise.resolve();
   #lentAt = -LENT_MS;
-  /** What is copied takes two steps to the person's clipboard. */
-  #openSteps = 0;
-  #copiedAt = 0;
+  /** Done when what was copied is in the person's clipboard. It takes two steps: the first one begins the second. */
+  #isTaken: Promise<unknown> = Promise.resolve();
+  #takenAt = 0;
 
   constructor(page: EnginePage, person: { copy(texts: ClipboardTexts): Promise<void> }) {
     this.#page = page;
     page.on("document", (document) => {
-      const read = async () => (await page.session).send("Input.dispatchKeyEvent", clipboardKey("read"));
-      document.on("copied", () => this.#take(read));
-      document.on("clipboard", (texts) => this.#take(async () => person.copy(JSON.parse(texts))));
+      document.on("copied", () =>
+        this.#take(async () => {
+          const session = await page.session;
+          await session.send("Input.dispatchKeyEvent", clipboardKey("read"));
+          // What the page tells may come after what the engine answers.
+          await document.condition();
+        }),
+      );
+      document.on("clipboard", (texts) =>
+        this.#take(async () => {
+          await person.copy(JSON.parse(texts));
+          this.#takenAt = Date.now();
+        }),
+      );
     });
   }
 
@@ -37,19 +48,16 @@ export class GuestClipboard {
     const { document, partition, session } = this.#page;
     await session;
     await this.#isHeard;
-    // What the page tells may come after what the engine answers.
     const isAwake = (await document?.condition()) === "awake";
+    for (let last = null; last !== this.#isTaken; await last) last = this.#isTaken;
     // Whoever pastes so soon after copying means what the engine has already.
-    if (this.#openSteps > 0 || this.#copiedAt >= at) return;
+    if (this.#takenAt >= at) return;
     if (isAwake && pictures.length === 0 && (await document?.copy(texts))) return;
     await fillClipboard(await partition.engine(), { texts, picture: pictures[0] });
   }
 
-  async #take(step: () => Promise<unknown>): Promise<void> {
+  #take(step: () => Promise<unknown>): void {
     if (performance.now() - this.#lentAt > LENT_MS) return;
-    this.#openSteps++;
-    await step().catch(() => {}); // The page or the window went meanwhile.
-    this.#openSteps--;
-    this.#copiedAt = Date.now();
+    this.#isTaken = Promise.all([this.#isTaken, step().catch(() => {})]); // The page or the window went meanwhile.
   }
 }

@@ -83,7 +83,7 @@ export class Guest {
     else if (what === "drawn") this.#pictures.acknowledge();
     else if (what === "active") this.#activate(value as boolean);
     else if (what === "focus") this.#before(() => this.#focus(value as Whereabouts));
-    else if (what === "paste") this.#before(this.#clipboard.bring(value as Pasted));
+    else if (what === "paste") this.#before(() => this.#clipboard.bring(value as Pasted));
     else if (what === "look") this.#look(value as GuestLook);
     else if (what === "src") this.page.follow((value as string) || "about:blank");
     else if (what === "go") this.page.go(value as Step);

@@ -8,30 +8,31 @@ export function textsIn(data: DataTransfer): ClipboardTexts {
   return Object.fromEntries(types.map((type) => [type, data.getData(type)]));
 }
 
-/** Lets the desktop copy. It needs neither the focus nor a permission. */
+/** What is being copied by `copy`. */
+let copied: ClipboardTexts | null = null;
+
+/** Needs neither the focus nor a permission. False when the engine refuses, as in a password field. */
+export function copy(texts: ClipboardTexts): boolean {
+  copied = texts;
+  try {
+    return document.execCommand("copy") && copied === null;
+  } finally {
+    copied = null;
+  }
+}
+
 export function copyForDesktop(): void {
-  let texts: ClipboardTexts | null = null;
   // Here before the page's own listeners, so that none of them changes what the desktop copies.
   addEventListener(
     "copy",
     (event) => {
-      if (texts === null) return;
+      if (copied === null) return;
       event.stopImmediatePropagation();
       event.preventDefault();
-      for (const [type, text] of Object.entries(texts)) event.clipboardData?.setData(type, text);
-      texts = null;
+      for (const [type, text] of Object.entries(copied)) event.clipboardData?.setData(type, text);
+      copied = null;
     },
     true,
   );
-  Object.assign(globalThis, {
-    quillmoorCopy(wanted: ClipboardTexts): boolean {
-      texts = wanted;
-      try {
-        // In a password field, no event comes.
-        return document.execCommand("copy") && texts === null;
-      } finally {
-        texts = null;
-      }
-    },
-  });
+  Object.assign(globalThis, { quillmoorCopy: copy });
 }

@@ -1,10 +1,13 @@
 /// <reference lib="dom" />
-import { textsIn } from "./clipboard.ts";
+import { copy, textsIn } from "./clipboard.ts";
 import { CLIPBOARD_KEYS } from "./clipboard-keys.ts";
 import { tellDesktop } from "./line.ts";
 
 /** No person copies more, but a page may put any text in the place of what they copy. */
 const MAX_COPY_LENGTH = 50_000_000;
+
+/** In the clipboard while nothing was copied since the last copy began. */
+const NOTHING = "application/x-quillmoor-nothing";
 
 /**
  * The engine has a clipboard of its own. What is copied in the page is in there, just as any browser would have it; with a key
@@ -17,7 +20,13 @@ export function lendClipboard(): void {
   const hear = <Type extends keyof WindowEventMap>(type: Type, listener: (event: WindowEventMap[Type]) => void) =>
     addEventListener(type, (event) => event.isTrusted && listener(event), { capture: true });
 
-  for (const type of ["copy", "cut"] as const) hear(type, () => tellDesktop("copied", ""));
+  for (const type of ["copy", "cut"] as const) {
+    hear(type, () => {
+      // Nothing may be selected, or the page forbids it: then the person's clipboard stays as it is.
+      copy({ [NOTHING]: "-" });
+      tellDesktop("copied", "");
+    });
+  }
   hear("mouseup", ({ button }) => {
     isMiddle = button === 1;
   });
@@ -33,7 +42,8 @@ export function lendClipboard(): void {
     event.stopImmediatePropagation();
     event.preventDefault();
     if (!isRead || event.clipboardData === null) return;
-    const texts = JSON.stringify(textsIn(event.clipboardData));
-    if (texts.length <= MAX_COPY_LENGTH) tellDesktop("clipboard", texts);
+    const texts = textsIn(event.clipboardData);
+    const text = JSON.stringify(texts);
+    if (!(NOTHING in texts) && text.length <= MAX_COPY_LENGTH) tellDesktop("clipboard", text);
   });
 }

@@ -35,6 +35,7 @@ const MAX_ADDRESS_LENGTH = 2 * 1024 * 1024;
 
 declare const quillmoorPageWorld: PageWorldOptions;
 
+copyForDesktop();
 if (self === top) {
   tellDesktop("hello", JSON.stringify(location.href));
   hearDesktop();
@@ -43,7 +44,6 @@ if (self === top) {
   carryPermissions();
   holdBackOtherAddresses();
   showDialogs();
-  copyForDesktop();
   if (quillmoorPageWorld.window) askBeforeClosing();
   if (quillmoorPageWorld.bridge) {
     listenToPage();

@@ -1,8 +1,11 @@
 /// <reference lib="dom" />
 import { tellDesktop } from "./line.ts";
 
-/** Where the person is: elsewhere, back in the page, or just come there with Tab, before its first or behind its last element. */
-export type Whereabouts = "away" | "back" | "before" | "behind";
+/**
+ * Where the person is: elsewhere, or in the page. There, they are back where they were, press something just now, or come with Tab,
+ * before its first or behind its last element.
+ */
+export type Whereabouts = "away" | "back" | "pressing" | "before" | "behind";
 
 /** What the page's own window says to a frame of another site. Only the page world there hears it. */
 const BACK = "quillmoor: the person is back";
@@ -19,16 +22,19 @@ export function followFocus(): void {
     giveFocusAway();
     rest = document.activeElement;
   };
-  const comeBack = () => {
+  const comeBack = (isPressing: boolean) => {
+    const isInFrame = left instanceof HTMLIFrameElement;
+    // What is pressed gets the focus, perhaps before a frame of another site hears of all this.
+    if (isInFrame && isPressing) return;
     if (document.activeElement === rest) left?.focus({ preventScroll: true });
     if (!document.hasFocus()) window.focus();
-    if (left instanceof HTMLIFrameElement) left.contentWindow?.postMessage(BACK, "*");
+    if (isInFrame) (left as HTMLIFrameElement).contentWindow?.postMessage(BACK, "*");
   };
   Object.assign(globalThis, {
     quillmoorFocus(where: Whereabouts): void {
       if (where === "away") leave();
-      else if (where === "back") comeBack();
-      else beginTabs(where);
+      else if (where === "before" || where === "behind") beginTabs(where);
+      else comeBack(where === "pressing");
     },
   });
 }

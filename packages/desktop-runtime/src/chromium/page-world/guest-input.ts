@@ -75,16 +75,17 @@ export function passOnFocus(field: HTMLElement, tell: Tell, ended: AbortSignal):
     // A window that loses the focus keeps its active element.
     reportActive();
   };
-  /** The last key that was pressed outside of the page, if it is the one that may lead there. */
-  let tab: KeyboardEvent | null = null;
+  let way: Whereabouts = "back";
   const follow = (event: Event) => {
-    const isTab = event instanceof KeyboardEvent && event.key === "Tab" && !event.composedPath().includes(field);
-    tab = isTab ? event : null;
+    const isInside = event.target === (field.getRootNode() as ShadowRoot).host;
+    if (!(event instanceof KeyboardEvent)) way = isInside ? "pressing" : "back";
+    else if (event.key === "Tab" && !isInside) way = event.shiftKey ? "behind" : "before";
+    else way = "back";
   };
   for (const type of ["keydown", "pointerdown"]) addEventListener(type, follow, { capture: true, signal: ended });
   field.addEventListener("focus", () => {
-    report(tab === null ? "back" : tab.shiftKey ? "behind" : "before");
-    tab = null;
+    report(way);
+    way = "back";
   });
   field.addEventListener("blur", () => report("away"));
   // Meanwhile, nobody hears when another element becomes the active one.

@@ -69,4 +69,10 @@ test("the person's clipboard stays as it is when nothing is copied", async (t) =
     await press(page, "Ctrl+c", "Ctrl+v", "Ctrl+a");
     await becomes(guest, `document.querySelector("div").textContent.endsWith("${text}")`);
   }
+
+  // As password managers do after a while.
+  await real.runtime.writeClipboard({ text: "" });
+  await click(page, 50, 15);
+  await press(page, "Ctrl+v", "!");
+  await becomes(guest, `document.querySelector("input").value === "!"`);
 });

@@ -45,15 +45,26 @@ export class GuestClipboard {
 
   /** Brings what the person pastes to the engine. Their key, which follows, lets the engine paste it. */
   async bring({ texts, pictures, at }: Pasted): Promise<void> {
-    const { document, partition, session } = this.#page;
-    await session;
+    const { document, partition } = this.#page;
+    const session = await this.#page.session;
     await this.#isHeard;
     const isAwake = (await document?.condition()) === "awake";
     for (let last = null; last !== this.#isTaken; await last) last = this.#isTaken;
     // Whoever pastes so soon after copying means what the engine has already.
     if (this.#takenAt >= at) return;
-    if (isAwake && pictures.length === 0 && (await document?.copy(texts))) return;
-    await fillClipboard(await partition.engine(), { texts, picture: pictures[0] });
+    // Given nothing, the engine would keep what was pasted last, perhaps a password.
+    const known = Object.keys(texts).length === 0 ? { "text/plain": "" } : texts;
+    if (isAwake && pictures.length === 0 && (await document?.copy(known))) return;
+    const engine = await partition.engine();
+    // It holds one picture at a time.
+    for (const picture of pictures.slice(1)) {
+      await fillClipboard(engine, { texts: {}, picture });
+      await session.send("Input.dispatchKeyEvent", clipboardKey("paste"));
+    }
+    // A broken picture is none.
+    await fillClipboard(engine, { texts: known, picture: pictures[0] }).catch(() =>
+      fillClipboard(engine, { texts: known, picture: undefined }),
+    );
   }
 
   #take(step: () => Promise<unknown>): void {

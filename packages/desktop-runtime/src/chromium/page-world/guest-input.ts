@@ -121,6 +121,7 @@ export function wheelInput(event: WheelEvent): Protocol.Input.DispatchMouseEvent
 export function isPasteKey({ key, ctrlKey, altKey, shiftKey }: KeyboardEvent): boolean {
   return (ctrlKey && !altKey && key.toLowerCase() === "v") || (shiftKey && !ctrlKey && key === "Insert");
 }
+  if (key === "Paste") return true;
 
 /** Null for a key that begins a composition, or brings a character that no key has. */
 export function keyInput(event: KeyboardEvent): Protocol.Input.DispatchKeyEventRequest | null {

@@ -7,6 +7,8 @@ import type { Pasted } from "../page-world/guest-pastes.ts";
 /** So long after a key or a click, a page may copy. As in any browser: else it could take the clipboard at any time. */
 const LENT_MS = 5000;
 
+const NO_TEXT = { "text/plain": "" };
+
 /** The page's engine has a clipboard of its own: the person's is another one. */
 export class GuestClipboard {
   readonly #page: EnginePage;
@@ -53,18 +55,18 @@ export class GuestClipboard {
     // Whoever pastes so soon after copying means what the engine has already.
     if (this.#takenAt >= at) return;
     // Given nothing, the engine would keep what was pasted last, perhaps a password.
-    const known = Object.keys(texts).length === 0 ? { "text/plain": "" } : texts;
+    const known = Object.keys(texts).length === 0 ? NO_TEXT : texts;
     if (isAwake && pictures.length === 0 && (await document?.copy(known))) return;
     const engine = await partition.engine();
+    // A broken picture is none.
+    const fill = (texts: ClipboardTexts, picture?: string) =>
+      fillClipboard(engine, { texts, picture }).catch(() => fillClipboard(engine, { texts, picture: undefined }));
     // It holds one picture at a time.
     for (const picture of pictures.slice(1)) {
-      await fillClipboard(engine, { texts: {}, picture });
+      await fill(NO_TEXT, picture);
       await session.send("Input.dispatchKeyEvent", clipboardKey("paste"));
     }
-    // A broken picture is none.
-    await fillClipboard(engine, { texts: known, picture: pictures[0] }).catch(() =>
-      fillClipboard(engine, { texts: known, picture: undefined }),
-    );
+    await fill(known, pictures[0]);
   }
 
   #take(step: () => Promise<unknown>): void {

@@ -52,10 +52,11 @@ export function inOrder(tell: Tell): Tell {
   };
 }
 
+/** Nothing for a file that can't be read. */
 function dataUrl(file: File): Promise<string> {
   return new Promise((resolve) => {
     const reader = new FileReader();
-    reader.onload = () => resolve(reader.result as string);
+    reader.onloadend = () => resolve((reader.result ?? "") as string);
     reader.readAsDataURL(file);
   });
 }

@@ -16,6 +16,8 @@ const NOTHING = "application/x-quillmoor-nothing";
 export function lendClipboard(): void {
   let key = 0;
   let isMiddle = false;
+  /** The last press was one that presses buttons. */
+  let hasPressed = false;
   // All before the page's own listeners.
   const hear = <Type extends keyof WindowEventMap>(type: Type, listener: (event: WindowEventMap[Type]) => void) =>
     addEventListener(type, (event) => event.isTrusted && listener(event), { capture: true });
@@ -27,11 +29,15 @@ export function lendClipboard(): void {
       tellDesktop("copied", "");
     });
   }
+  // A "Copy" button of the page raises no event of its own. What the desktop brings to be pasted follows a key or the middle button.
+  navigator.clipboard?.addEventListener("clipboardchange", () => hasPressed && tellDesktop("copied", ""));
   hear("mouseup", ({ button }) => {
     isMiddle = button === 1;
+    hasPressed = button === 0;
   });
   hear("keydown", (event) => {
     isMiddle = false;
+    hasPressed = ["Enter", " "].includes(event.key);
     key = event.keyCode;
     if (Object.values(CLIPBOARD_KEYS).includes(key)) event.stopImmediatePropagation();
   });

@@ -110,6 +110,8 @@ export function pointerInput(event: MouseEvent): Protocol.Input.DispatchMouseEve
     button: type === "mouseMoved" ? (event.buttons & 1 ? "left" : "none") : (BUTTONS[event.button] ?? "none"),
     buttons: event.buttons,
     clickCount: event.detail,
+    // As for any mouse. Without it, a brush in a page leaves no trace.
+    force: event.buttons === 0 ? 0 : 0.5,
   };
 }
 
@@ -119,15 +121,16 @@ export function wheelInput(event: WheelEvent): Protocol.Input.DispatchMouseEvent
 }
 
 export function isPasteKey({ key, ctrlKey, altKey, shiftKey }: KeyboardEvent): boolean {
+  if (key === "Paste") return true;
   return (ctrlKey && !altKey && key.toLowerCase() === "v") || (shiftKey && !ctrlKey && key === "Insert");
 }
-  if (key === "Paste") return true;
 
 /** Null for a key that begins a composition, or brings a character that no key has. */
 export function keyInput(event: KeyboardEvent): Protocol.Input.DispatchKeyEventRequest | null {
-  const { key, code, ctrlKey, metaKey } = event;
+  const { key, code, ctrlKey, altKey, metaKey } = event;
   if (event.isComposing || ["Process", "Dead", "Unidentified", "\0"].includes(key)) return null;
-  const text = key === "Enter" ? "\r" : key.length === 1 && !ctrlKey && !metaKey ? key : "";
+  const isShortcut = ctrlKey || altKey || metaKey;
+  const text = key === "Enter" ? (ctrlKey ? "\n" : "\r") : key.length === 1 && !isShortcut ? key : "";
   return {
     type: event.type === "keyup" ? "keyUp" : text === "" ? "rawKeyDown" : "keyDown",
     modifiers: modifiers(event),

@@ -19,12 +19,32 @@ function testHands(): void {
     [
       "how text is marked",
       `<p id="text">Some text that is long enough</p>`,
-      ["drag text+2+5 text+60+5", "click text+20+5", "click text+20+5 2", "click text+20+5 3"],
+      ["drag text+2+5 text+60+5", "click text+100+5 2", "click text+150+5 3"],
     ],
     [
-      "what is typed, copied, cut and pasted",
+      "what is typed",
+      `<textarea id="text"></textarea>`,
+      ["click text", "type Hi (you)", "keys Return x BackSpace Up End shift+Left Delete"],
+    ],
+    [
+      "what is copied, cut and pasted",
       `<input id="a"><textarea id="b"></textarea>`,
-      ["click a", "type Hi there", "keys ctrl+a ctrl+c", "click b", "keys ctrl+v ctrl+a ctrl+x", "keys ctrl+v"],
+      ["click a", "type Hi", "keys ctrl+a ctrl+c", "click b", "keys ctrl+v ctrl+a ctrl+x ctrl+v ctrl+v"],
+    ],
+    [
+      "what formatted text brings along",
+      `<p><b id="bold">Bold</b> text</p><div id="text" contenteditable>Text</div><textarea id="plain"></textarea>`,
+      ["click bold 3", "keys ctrl+c", "click text", "keys ctrl+v", "click plain", "keys ctrl+v"],
+    ],
+    [
+      "when a field is left, and when the person is back",
+      `<input id="a"><input id="b">`,
+      ["click a", "type x", "move address", "click address", "type y", "move a", "click a", "type z", "click b"],
+    ],
+    [
+      "Tab through the page, out of it and back",
+      `<input id="a"><a id="b" href="#">b</a><input id="c">`,
+      ["click a", "keys Tab Tab", "keys Tab", "keys shift+Tab", "type x", "click a", "keys shift+Tab", "keys Tab"],
     ],
   ];
   for (const [what, html, steps] of rows) {

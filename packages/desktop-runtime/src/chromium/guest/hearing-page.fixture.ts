@@ -12,6 +12,7 @@ export interface Heard {
   state: string;
   /** Where its elements are, by their ids: left, top, width and height. */
   places: Record<string, [number, number, number, number]>;
+  size: [width: number, height: number];
   /** Where the mouse was last, if it was there. */
   mouse: [number, number] | null;
 }
@@ -29,7 +30,7 @@ function writeDown(): void {
     dragstart drag dragenter dragover dragleave drop dragend copy cut paste focus blur focusin focusout submit reset invalid
     toggle visibilitychange`;
   const KEYS = ["key", "code", "keyCode", "charCode", "location", "repeat", "isComposing"];
-  const MOUSE = ["button", "buttons", "detail", "pointerType", "deltaX", "deltaY", "deltaMode"];
+  const MOUSE = ["button", "buttons", "detail", "pointerType", "pressure", "deltaX", "deltaY", "deltaMode"];
   const TEXT = ["inputType", "data"];
   const HELD = ["Control", "Shift", "Alt", "Meta", "AltGraph", "CapsLock"];
 
@@ -39,24 +40,27 @@ function writeDown(): void {
     if (!(target instanceof Element)) return "";
     return target.id === "" ? target.localName : `#${target.id}`;
   };
+  /** A long text is told by its ends. */
+  const short = (text: string) => JSON.stringify(text.length > 100 ? `${text.slice(0, 50)}…${text.slice(-50)}` : text);
   const contents = (data: DataTransfer): string =>
     [...data.items]
       .map(({ kind, type }) => {
         const file = kind === "file" ? [...data.files].find((each) => each.type === type) : undefined;
-        return `${kind} ${type} ${JSON.stringify(file === undefined ? data.getData(type) : [file.name, file.size])}`;
+        return `${kind} ${type} ${file === undefined ? short(data.getData(type)) : `${file.name} ${file.size}`}`;
       })
       .join(", ");
 
   const describe = (event: Event): string => {
     const words = [event.type, name(event.target)];
     const values = event as unknown as Record<string, unknown>;
-    for (const key of [...KEYS, ...MOUSE, ...TEXT])
-      if (values[key]) words.push(`${key}=${JSON.stringify(values[key])}`);
-    if (event instanceof KeyboardEvent || event instanceof MouseEvent) {
-      words.push(...HELD.filter((key) => event.getModifierState(key)));
-    }
-    if (event instanceof MouseEvent && event.type !== "click") {
-      words.push(`at ${Math.round(event.offsetX)},${Math.round(event.offsetY)}`);
+    // The first move over an element tells the rest.
+    if (!/^(mouse|pointer)(over|out)$/.test(event.type)) {
+      for (const key of [...KEYS, ...MOUSE, ...TEXT])
+        if (values[key]) words.push(`${key}=${JSON.stringify(values[key])}`);
+      if (event instanceof KeyboardEvent || event instanceof MouseEvent) {
+        words.push(...HELD.filter((key) => event.getModifierState(key)));
+      }
+      if (event instanceof MouseEvent) words.push(`at ${Math.round(event.offsetX)},${Math.round(event.offsetY)}`);
     }
     if (values.relatedTarget) words.push(`related=${name(values.relatedTarget)}`);
     const data = (values.clipboardData ?? values.dataTransfer) as DataTransfer | null | undefined;
@@ -78,16 +82,18 @@ function writeDown(): void {
     const field = active instanceof HTMLInputElement || active instanceof HTMLTextAreaElement ? active : null;
     const values = [...document.querySelectorAll<HTMLInputElement>("input, textarea, select, [contenteditable]")].map(
       (each) =>
-        `${name(each)}: ${JSON.stringify(each.isContentEditable ? each.innerHTML : each.value)}${each.checked ? " checked" : ""}`,
+        `${name(each)}: ${short(each.isContentEditable ? each.innerHTML : each.value)}${each.checked ? " checked" : ""}`,
     );
     const scrolled = [document.documentElement, ...document.querySelectorAll("[id]")]
       .filter((each) => each.scrollLeft !== 0 || each.scrollTop !== 0)
       .map((each) => `${name(each)} scrolled ${Math.round(each.scrollLeft)},${Math.round(each.scrollTop)}`);
     return [
-      `active ${name(active)}${field === null ? "" : ` ${field.selectionStart}-${field.selectionEnd}`}`,
-      document.hasFocus() ? "focused" : "not focused",
+      // A guest that the person has left has no active element.
+      document.hasFocus()
+        ? `active ${name(active)}${field === null ? "" : ` ${field.selectionStart}-${field.selectionEnd}`}`
+        : "not focused",
       document.visibilityState,
-      `selected ${JSON.stringify(String(getSelection()))}`,
+      `selected ${short(String(getSelection()))}`,
       ...scrolled,
       ...values,
     ].join("\n");
@@ -106,7 +112,8 @@ function writeDown(): void {
       await new Promise((resolve) => setTimeout(resolve));
       hasNews = false;
       const frame = self === top ? "" : self.name;
-      const body = JSON.stringify({ frame, address: location.href, events, state: state(), places: places(), mouse });
+      const [address, size] = [location.href, [innerWidth, innerHeight]];
+      const body = JSON.stringify({ frame, address, events, state: state(), places: places(), size, mouse });
       events = [];
       await fetch("/heard", { method: "POST", body, keepalive: true });
     }
@@ -122,7 +129,22 @@ function writeDown(): void {
   };
   // For what a page wants to write down itself.
   Object.assign(globalThis, { write });
-  for (const type of TYPES.split(/\s+/)) addEventListener(type, (event) => write(describe(event)), { capture: true });
+  const pressed = new Set<string>();
+  const lastMoves = new Map<string, string>();
+  const hear = (event: Event) => {
+    if (event.type === "keydown") pressed.add((event as KeyboardEvent).code);
+    if (event.type === "blur" && event.target === window) pressed.clear();
+    // A guest doesn't hear of a key that was pressed elsewhere: Enter in the address is none of the page's.
+    if (event.type === "keyup" && !pressed.delete((event as KeyboardEvent).code)) return;
+    const line = describe(event);
+    // An engine moves a mouse that stands still whenever something below it may have changed.
+    if (/^(mouse|pointer)move$/.test(event.type)) {
+      if (lastMoves.get(event.type) === line) return;
+      lastMoves.set(event.type, line);
+    }
+    write(line);
+  };
+  for (const type of TYPES.split(/\s+/)) addEventListener(type, hear, { capture: true });
   // These come when the engine has time, so that only what has changed is the same.
   for (const type of ["selectionchange", "scroll", "load"])
     addEventListener(type, () => void tell(), { capture: true });

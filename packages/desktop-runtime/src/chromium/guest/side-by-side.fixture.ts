@@ -18,7 +18,7 @@ import { findEngine } from "../engine/find-engine.ts";
 import { type Heard, hearingPage } from "./hearing-page.fixture.ts";
 
 /** How long one page may take to hear what the other has heard. */
-const PATIENCE_MS = 2000;
+const PATIENCE_MS = 3000;
 /** A page that hears anything of a step has begun to by then. */
 const BEGIN_MS = 300;
 /** After a silence of this length, a page has heard everything. */
@@ -28,9 +28,6 @@ const DOUBLE_CLICK_MS = 500;
 const LOOK_MS = 10;
 /** How long a page may take to hear of a move. */
 const MOVE_MS = 500;
-
-/** What moves tells where it is as often as there is time: only its last place is the same. */
-const MOVES = /^(mousemove|pointermove|drag|dragover) \S*/;
 
 /** On the screen, and in both pages. */
 const ASIDE = { x: 900, y: 700 };
@@ -64,19 +61,20 @@ export class SideBySide {
 
   static async open(): Promise<SideBySide> {
     const closers: (() => unknown)[] = [];
-    const open = async (show: typeof showPlain) => {
+    const open = async (show: typeof showGuest, size: Heard["size"]) => {
       closers.push(await openDisplay());
       const hands = await Hands.open(process.env.DISPLAY!);
       closers.push(() => hands.close());
       const directory = mkdtempSync(join(tmpdir(), "quillmoor-hands-"));
       closers.push(() => rmSync(directory, { recursive: true, force: true, maxRetries: 5 }));
-      closers.push(await show(directory, hands.address("")));
+      closers.push(await show(directory, hands.address(""), size));
       return hands;
     };
     try {
       const guard = new Worker(new URL("./process-guard.fixture.ts", import.meta.url));
       closers.push(() => guard.terminate());
-      return new SideBySide([await open(showPlain), await open(showGuest)], closers);
+      const plain = await open(showPlain, [1000, 800]);
+      return new SideBySide([plain, await open(showGuest, await plain.size())], closers);
     } catch (error) {
       await closeAll(closers);
       throw error;
@@ -115,7 +113,7 @@ async function closeAll(closers: (() => unknown)[]): Promise<void> {
 }
 
 /** Plain Chromium, with a profile of its own. */
-async function showPlain(directory: string, address: string): Promise<() => Promise<void>> {
+async function showPlain(directory: string, address: string, size: Heard["size"]): Promise<() => Promise<void>> {
   const options = [
     `--user-data-dir=${directory}`,
     "--no-first-run",
@@ -123,7 +121,7 @@ async function showPlain(directory: string, address: string): Promise<() => Prom
     "--disable-background-networking",
     "--password-store=basic",
     "--window-position=0,0",
-    "--window-size=1000,800",
+    `--window-size=${size}`,
     ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),
   ];
   const env = { ...process.env, XDG_CONFIG_HOME: directory };
@@ -135,16 +133,24 @@ async function showPlain(directory: string, address: string): Promise<() => Prom
   };
 }
 
+const GUEST_PARTITION = "persist:quillmoor-browser:browser-1";
+
 /** A window of the desktop's, with a guest below its address field. */
-async function showGuest(directory: string, address: string): Promise<() => Promise<void>> {
+async function showGuest(
+  directory: string,
+  address: string,
+  [width, height]: Heard["size"],
+): Promise<() => Promise<void>> {
   const site = await servePages({
     "/": `<!doctype html><title>Workbench</title><style>
         body { margin: 0 } input { position: absolute; left: 100px; width: 400px }
-        quillmoor-guest { position: absolute; top: 40px; left: 0; width: 1000px; height: 700px }</style>
-      <input><quillmoor-guest partition="persist:quillmoor-browser:browser-1" src="${address}"></quillmoor-guest>`,
+        quillmoor-guest { position: absolute; top: 40px; left: 0; width: ${width}px; height: ${height}px }</style>
+      <input><quillmoor-guest partition="${GUEST_PARTITION}" src="${address}"></quillmoor-guest>`,
   });
   const runtime = await openDesktopRuntime("quillmoor-test");
   await runtime.takeProfile(directory, join(directory, "desktop.sock"));
+  // Plain Chromium asks nobody whether a page may copy.
+  runtime.partition(GUEST_PARTITION).setPermissions({ check: () => true, request: () => true });
   const { page } = runtime.createWindow({
     title: "Workbench",
     bounds: { x: 0, y: 0, width: 1000, height: 800 },
@@ -199,11 +205,19 @@ class Hands {
   }
 
   address(html: string): string {
-    return this.#site.url(`/page?${encodeURIComponent(html)}`);
+    return new URL(this.#site.url(`/page?${encodeURIComponent(html)}`)).href;
+  }
+
+  /** Of the page, once it is there. */
+  async size(): Promise<Heard["size"]> {
+    while (!this.#frames.has("")) await pause(LOOK_MS);
+    return this.#frames.get("")!.size;
   }
 
   /** Done when the page hears the mouse. */
   async show(html: string): Promise<void> {
+    // An open menu would keep the mouse.
+    await this.#xdotool("key", "Escape");
     await this.#findPage();
     // Whatever was done in the last page, the focus is in the next one.
     await this.#xdotool("click", "1");
@@ -221,7 +235,7 @@ class Hands {
       .sort(([a], [b]) => (a < b ? -1 : 1))
       .flatMap(([name, { events, state, told }]) => {
         const old = told.split("\n");
-        const lines = [...withoutMoves(events), ...state.split("\n").filter((line) => !old.includes(line))];
+        const lines = [...withoutRepetitions(events), ...state.split("\n").filter((line) => !old.includes(line))];
         return lines.map((line) => (name === "" ? line : `${name}: ${line}`));
       })
       .join("\n");
@@ -241,7 +255,8 @@ class Hands {
       middle: () => [...this.#moveTo(first), ...click("2")],
       right: () => [...this.#moveTo(first), ...click("3")],
       press: () => [...this.#moveTo(first), "mousedown", "1"],
-      release: () => ["mouseup", "1"],
+      // A place accepts what is dragged a moment after it has come.
+      release: () => ["sleep", "0.5", "mouseup", "1"],
       drag: () => [...this.#moveTo(first), "mousedown", "1", ...this.#drawTo(first, second), "mouseup", "1"],
       wheel: () => [...this.#moveTo(first), ...click(WHEEL[second]!, third || "1")],
       keys: () => ["key", "--delay", "20", ...rest.split(" ")],
@@ -254,8 +269,21 @@ class Hands {
     if (first !== "" && first === this.#clicked.place) {
       await pause(Math.max(0, this.#clicked.at + DOUBLE_CLICK_MS - performance.now()));
     }
-    await this.#xdotool(...move());
+    await this.#xdotool(...(await this.#onceThere(move)));
     if (/click|press|drag/.test(what)) this.#clicked = { place: first, at: performance.now() };
+  }
+
+  /** What a person points at may still be on its way. */
+  async #onceThere(move: () => string[]): Promise<string[]> {
+    const deadline = performance.now() + PATIENCE_MS;
+    for (;;) {
+      try {
+        return move();
+      } catch (error) {
+        if (performance.now() > deadline) throw error;
+        await pause(LOOK_MS);
+      }
+    }
   }
 
   async #quiet(): Promise<void> {
@@ -265,7 +293,8 @@ class Hands {
 
   /** Done when the page hears the mouse: it does so once the person sees it. */
   async #findPage(): Promise<void> {
-    for (let aside = 0; ; aside = (aside + 10) % 100) {
+    // Never twice as far as the last time: one that is heard too late would tell a wrong place, again and again.
+    for (let aside = 0, further = 10; ; aside = (aside + further) % 300, further += 10) {
       const [x, y] = [ASIDE.x - aside, ASIDE.y];
       this.#mouse = null;
       await this.#xdotool("mousemove", String(x), String(y));
@@ -323,14 +352,22 @@ class Hands {
 
 const WHEEL: Record<string, string> = { up: "4", down: "5", left: "6", right: "7" };
 
-function withoutMoves(events: readonly string[]): string[] {
+/** What an engine tells as often as it likes: of those that follow each other, only the last is the same. */
+function repeated(event: string): string | null {
+  const [type, target] = event.split(" ");
+  // Where something that moves is.
+  if (["mousemove", "pointermove", "drag", "dragover"].includes(type!)) return `${type} ${target}`;
+  // Whether the window has the focus: it goes to and fro as Tab leaves the page.
+  return target === "window" ? target : null;
+}
+
+function withoutRepetitions(events: readonly string[]): string[] {
   const kept: string[] = [];
   for (const event of events) {
-    const move = MOVES.exec(event)?.[0];
-    if (move !== undefined) {
-      const lastOther = kept.findLastIndex((each) => !MOVES.test(each));
-      const older = kept.findLastIndex((each) => each.startsWith(move));
-      if (older > lastOther) kept.splice(older, 1);
+    const what = repeated(event);
+    if (what !== null) {
+      const older = kept.findLastIndex((each) => repeated(each) === what);
+      if (older > kept.findLastIndex((each) => repeated(each) === null)) kept.splice(older, 1);
     }
     kept.push(event);
   }

@@ -209,6 +209,8 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
     this.#content = { width, height };
     if (focused === this.focused && visible === this.visible) return;
     const blurred = this.focused && !focused;
+    // Chromium gives a window that comes back from the taskbar the focus, but not its page.
+    if (visible && !this.visible && this.minimized) this.#change((session) => session.send("Page.bringToFront"));
     this.focused = focused;
     this.visible = visible;
     this.emit("lookChange");

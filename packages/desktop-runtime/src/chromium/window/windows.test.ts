@@ -150,6 +150,18 @@ function testPerson(): void {
     await back;
   });
 
+  test("writes on in a window that comes back from the taskbar", async (t) => {
+    const window = (await real.openPage(t, site.url("/"))).window!;
+    if (!window.focused) await change(window, "lookChange", () => window.focused);
+    const name = xdotool("getactivewindow");
+    const minimized = change(window, "lookChange", () => window.minimized);
+    xdotool("windowminimize", name);
+    await minimized;
+    const back = change(window, "lookChange", () => window.focused);
+    xdotool("windowactivate", name);
+    await back;
+  });
+
   test("sees no other window than the one for which the desktop has looked at the screens", async (t) => {
     const seen = () => spawnSync("xdotool", ["search", "--onlyvisible", "--name", "."], { encoding: "utf8" }).stdout;
     while (seen() !== "") await pause(10);

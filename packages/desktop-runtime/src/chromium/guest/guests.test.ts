@@ -103,17 +103,6 @@ test("a person marks a text by drawing the mouse over it", async (t) => {
   await becomes(guest, `String(getSelection()) === "text"`);
 });
 
-test("a list is as high as its text, also where its page makes it a block", async (t) => {
-  const page = await real.openPage(t, site.url("/"));
-  const guest = await show(page, site.url("/next"));
-  const heights = `["inline-flex", "block"].map((display) => {
-    document.body.innerHTML = "<select style='display: " + display + "'><option>one</select>";
-    return document.querySelector("select").offsetHeight;
-  })`;
-  const [inline, block] = (await run(guest, heights)) as number[];
-  assert.equal(block, inline);
-});
-
 test("a page hears what is pasted, and saves what was written once the person is elsewhere", async (t) => {
   const page = await real.openPage(t, site.url("/"));
   const guest = await show(page, site.url("/form"));
@@ -191,9 +180,11 @@ test("a frame of another site has its lists and copies too, also while a debugge
     const answer = await guest.debugger.send("Runtime.evaluate", { expression, returnByValue: true }, frame);
     return (answer as { result: { value: unknown } }).result.value;
   };
-  while ((await inFrame(`getComputedStyle(document.querySelector("select")).appearance`)) !== "base-select");
   // Until its grey button is seen, the page around the frame gets the click.
   while ((await colourAt(page, 20, 95))[0]! > 250);
+  await click(page, 50, 15);
+  await press(page, "ArrowDown", "Enter");
+  while ((await inFrame(`document.querySelector("select").value`)) !== "two");
   await click(page, 50, 55);
   while (!(await inFrame(`document.hasFocus() && document.activeElement.matches("input")`)));
   await press(page, ..."frame", "Ctrl+a", "Ctrl+c", "Backspace");

@@ -46,6 +46,11 @@ function testHands(): void {
       `<input id="a"><a id="b" href="#">b</a><input id="c">`,
       ["click a", "keys Tab Tab", "keys Tab", "keys shift+Tab", "type x", "click a", "keys shift+Tab", "keys Tab"],
     ],
+    [
+      "how keys change a closed list",
+      `<select id="a"><option>one<option>two<option>three</select><input id="b">`,
+      ["click b", "keys shift+Tab Down", "type o"],
+    ],
   ];
   for (const [what, html, steps] of rows) {
     test(what, async () => {

@@ -54,12 +54,12 @@ export function keepFieldOfFrame(): void {
   addEventListener("message", hear, { capture: true });
 }
 
-/** Also in a frame, or in what an element keeps to itself. */
+/** Also in a frame, or in what an element keeps to itself. An open list has the focus in one of its options. */
 function innermostActive(): HTMLElement | null {
   let found = document.activeElement;
   for (;;) {
     const inside = found instanceof HTMLIFrameElement ? found.contentDocument : found?.shadowRoot;
-    if (!inside?.activeElement) return found as HTMLElement | null;
+    if (!inside?.activeElement) return (found?.closest("select") ?? found) as HTMLElement | null;
     found = inside.activeElement;
   }
 }

@@ -2,15 +2,17 @@
 import { lendClipboard } from "./guest-clipboard.ts";
 import { followFocus, keepFieldOfFrame, reportEnds } from "./guest-focus.ts";
 import { reportHover } from "./guest-hover.ts";
+import { drawLists } from "./guest-lists.ts";
 import { tellDesktop } from "./line.ts";
 
 /** What a page needs because it is only a picture: for the person, it is in another window's clipboard and screen. */
 export function serveAsGuest(): void {
   lendClipboard();
-  drawDropdowns();
+  hideCalendars();
   endPointerLocks();
-  leaveFullScreenByEscape();
   reportHover();
+  drawLists();
+  leaveFullScreenByEscape();
   if (self !== top) {
     keepFieldOfFrame();
     return;
@@ -20,19 +22,10 @@ export function serveAsGuest(): void {
   reportEnds();
 }
 
-/**
- * The engine draws the lists and calendars of fields outside the page, where no picture is taken. An unseen calendar would
- * besides take the keys of whoever goes on to write the date.
- */
-function drawDropdowns(): void {
+/** The engine draws them outside the page, where no picture is taken. Unseen, they would take the keys of whoever writes a date. */
+function hideCalendars(): void {
   const sheet = new CSSStyleSheet();
-  sheet.replaceSync(`
-    ::-webkit-calendar-picker-indicator { display: none !important; }
-    select:not([multiple], [size]), select:not([multiple], [size])::picker(select) { appearance: base-select !important; }
-    :where(select:not([multiple], [size])) { align-items: center; align-content: center; }
-    /* Beside the text also where the page makes the list a block, and never higher than that. */
-    :where(select)::picker-icon { float: inline-end; margin-block: -1lh; }
-  `);
+  sheet.replaceSync("::-webkit-calendar-picker-indicator { display: none !important; }");
   document.adoptedStyleSheets.push(sheet);
 }
 

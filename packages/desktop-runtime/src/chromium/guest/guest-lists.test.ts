@@ -1,0 +1,70 @@
+import assert from "node:assert/strict";
+import { after, before, test } from "node:test";
+import { type PageServer, servePages } from "../../testing/serve-pages.ts";
+import { becomes, click, colourAt, press, realRuntime, run } from "../real-runtime.fixture.ts";
+import { show } from "./guest.fixture.ts";
+
+const OPTIONS = "<option>one<option>two<option>three";
+const LISTS = {
+  "as the engine has it": `<select>${OPTIONS}</select>`,
+  "of one line": `<select size="1">${OPTIONS}</select>`,
+  "that its page draws": `<select style="display: block; appearance: none; padding: 5px">${OPTIONS}</select>`,
+  "without a text": `<select><option>${OPTIONS}</select>`,
+  "in a shadow root": `<div><template shadowrootmode="open"><input size="1"><select>${OPTIONS}</select></template></div>`,
+};
+
+const real = realRuntime();
+let site: PageServer;
+
+before(async () => {
+  site = await servePages({
+    "/": "<!doctype html><body style='margin: 0'></body>",
+    "/lists": `<!doctype html>${Object.values(LISTS).join("<p>text ")}
+      <button style="position: absolute; top: 5px; left: 200px" onclick="this.textContent = 'clicked'">beside</button>
+      <script>
+        const lists = [...document.querySelectorAll("select"), document.querySelector("div").shadowRoot.querySelector("select")];
+        let heard = [];
+        for (const type of ["focus", "blur", "keydown", "mousedown", "click", "input", "change"]) {
+          for (const list of lists) {
+            list.addEventListener(type, ({ target }) => heard.push(type + " " + target.localName), { capture: true });
+          }
+        }
+        const places = () =>
+          JSON.stringify([...lists, ...document.querySelectorAll("p")].map((each) => each.getBoundingClientRect()));
+      </script>`,
+  });
+});
+after(() => site.close());
+
+test("a person sees a list when it opens, and the page notices nothing but the choice", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/lists"));
+  const closed = (await run(guest, "places()")) as string;
+  for (const [index, which] of Object.keys(LISTS).entries()) {
+    const { x, y, bottom } = JSON.parse(closed)[index];
+    await run(guest, "document.activeElement.blur(); heard = []; 0");
+    await click(page, x + 20, y + 5);
+    // The option that the keys would choose is blue.
+    for (let red = 255, blue = 0; red > 100 || blue < 150; )
+      [red = 0, , blue = 0] = await colourAt(page, x + 3, bottom + 10);
+    assert.equal(await run(guest, "places()"), closed, which);
+    await press(page, "t", "Enter");
+    await becomes(guest, `lists[${index}].value === "two"`);
+    const heard = (await run(guest, "heard.join()")) as string;
+    assert.equal(heard, "mousedown select,focus select,click select,input select,change select", which);
+  }
+});
+
+test("a click beside an open list only closes it, and what the keys have reached is chosen", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/lists"));
+  const { x, y } = JSON.parse((await run(guest, "places()")) as string)[0];
+  await click(page, x + 20, y + 5);
+  await press(page, "ArrowDown");
+  await click(page, 220, 15);
+  await becomes(guest, `lists[0].value === "two" && document.activeElement === lists[0]`);
+  assert.equal(await run(guest, `document.querySelector("button").textContent`), "beside");
+  await run(guest, `document.querySelector("button").focus()`);
+  await press(page, "Enter");
+  await becomes(guest, `document.querySelector("button").textContent === "clicked"`);
+});

@@ -47,11 +47,10 @@ export function passOnKeys(field: HTMLTextAreaElement, tell: Tell): void {
       // One that was pressed elsewhere, as Enter in the address, is none of the page's.
       if (type === "keydown") held.add(event.code);
       else if (!held.delete(event.code)) return;
-      const key = keyInput(event);
-      // The field itself takes part in compositions and pastes.
-      if (key === null || (type === "keydown" && isPasteKey(event))) return;
-      event.preventDefault();
-      input("Input.dispatchKeyEvent", key);
+      if (type === "keydown" && isPasteKey(event)) return;
+      input("Input.dispatchKeyEvent", keyInput(event));
+      // The field itself takes part in compositions.
+      if (!isComposed(event)) event.preventDefault();
     });
   }
   field.addEventListener("compositionupdate", ({ data }) => {
@@ -125,12 +124,15 @@ export function isPasteKey({ key, ctrlKey, altKey, shiftKey }: KeyboardEvent): b
   return (ctrlKey && !altKey && key.toLowerCase() === "v") || (shiftKey && !ctrlKey && key === "Insert");
 }
 
-/** Null for a key that begins a composition, or brings a character that no key has. */
-export function keyInput(event: KeyboardEvent): Protocol.Input.DispatchKeyEventRequest | null {
+/** A key that begins a composition or goes on with it, or brings a character that no key has. */
+function isComposed({ isComposing, key }: KeyboardEvent): boolean {
+  return isComposing || ["Process", "Dead", "Unidentified", "\0"].includes(key);
+}
+
+export function keyInput(event: KeyboardEvent): Protocol.Input.DispatchKeyEventRequest {
   const { key, code, ctrlKey, altKey, metaKey } = event;
-  if (event.isComposing || ["Process", "Dead", "Unidentified", "\0"].includes(key)) return null;
-  const isShortcut = ctrlKey || altKey || metaKey;
-  const text = key === "Enter" ? (ctrlKey ? "\n" : "\r") : key.length === 1 && !isShortcut ? key : "";
+  const isText = key.length === 1 && !ctrlKey && !altKey && !metaKey && !isComposed(event);
+  const text = key === "Enter" && !isComposed(event) ? (ctrlKey ? "\n" : "\r") : isText ? key : "";
   return {
     type: event.type === "keyup" ? "keyUp" : text === "" ? "rawKeyDown" : "keyDown",
     modifiers: modifiers(event),

@@ -13,6 +13,7 @@ import type { Pasted } from "../page-world/guest-pastes.ts";
 import type { GuestLook } from "../page-world/guests.ts";
 import type { Theme } from "../theme.ts";
 import { GuestClipboard } from "./guest-clipboard.ts";
+import { GuestDrags, isClick } from "./guest-drags.ts";
 import { GuestPictures } from "./guest-pictures.ts";
 import { GuestQuestions } from "./guest-questions.ts";
 
@@ -32,6 +33,7 @@ export class Guest {
   readonly #pictures: GuestPictures;
   readonly #questions: GuestQuestions;
   readonly #clipboard: GuestClipboard;
+  readonly #drags: GuestDrags;
   /** The document that the person sees. Until the next one has painted something, it is still the last. */
   #painted: PageDocument | null = null;
   /** Done when the page has heard what the person's next keys rely on: that they are there, and what they have pasted. */
@@ -60,7 +62,10 @@ export class Guest {
     for (const event of ["loaded", "moved"] as const) {
       this.page.on(event, () => this.#describe({ "guest-url": this.page.url() }));
     }
+    this.#drags = new GuestDrags((dragged) => document.say("guest-drag", `${name} ${dragged}`));
     this.page.on("document", (shown) => {
+      this.#drags.end();
+      shown.on("drag", (dragged) => this.page.change(async (session) => this.#drags.hear(session, dragged)));
       shown.on("painted", () => {
         this.#painted = shown;
       });
@@ -98,13 +103,16 @@ export class Guest {
    * Not before the page has painted something: the person means what they see. Besides, it may hang, and the engine would ask
    * it what is under the mouse: when another page then takes its place, that one is deaf for 5 s.
    */
-  async #input({ method, params }: GuestInput): Promise<void> {
+  async #input(input: GuestInput): Promise<void> {
+    const { params } = input;
     if (isPress(params)) this.page.emit("press");
     const seen = this.#painted;
+    const isThere = () => seen !== null && seen === this.page.document;
+    if (isClick(input)) this.#before(async () => isThere() && this.#drags.arrive(await this.page.session));
     await this.#isReady;
-    if (seen === null || seen !== this.page.document) return;
+    if (!isThere()) return;
     this.page.change((session) => {
-      const heard = session.send(method as "Input.dispatchMouseEvent", params as never);
+      const heard = this.#drags.send(session, input);
       if (isPress(params)) this.#clipboard.lend(heard);
       return heard;
     });

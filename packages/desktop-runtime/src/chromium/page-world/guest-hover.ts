@@ -11,14 +11,25 @@ const MAX_TITLE_LENGTH = 4096;
 
 /** The engine shows its pointer and the titles of elements to nobody. */
 export function reportHover(): void {
+  const tell = (look: Hover) => tellDesktop("hover", JSON.stringify(look));
   const report = (event: MouseEvent) => {
     const [target] = event.composedPath();
     if (!(target instanceof Element)) return;
     const title = target.closest("[title]")?.getAttribute("title") ?? "";
-    const look: Hover = { cursor: cursorAt(target, event), title: title.slice(0, MAX_TITLE_LENGTH) };
-    tellDesktop("hover", JSON.stringify(look));
+    tell({ cursor: cursorAt(target, event), title: title.slice(0, MAX_TITLE_LENGTH) });
   };
   addEventListener("mousemove", report, { capture: true });
+  // Only after its own listeners have run has the page said whether it takes what is dragged.
+  const reportDrag = (event: DragEvent) => setTimeout(() => tell({ cursor: cursorOfDrag(event), title: "" }));
+  addEventListener("dragover", reportDrag, { capture: true });
+}
+
+const DRAG_CURSORS = { copy: "copy", link: "alias", move: "grabbing", none: "no-drop" };
+
+function cursorOfDrag({ target, defaultPrevented, dataTransfer }: DragEvent): string {
+  // These take any text, whatever the page says.
+  const isField = target instanceof HTMLElement && (target.isContentEditable || target.matches("input, textarea"));
+  return DRAG_CURSORS[defaultPrevented || isField ? dataTransfer!.dropEffect : "none"];
 }
 
 function cursorAt(target: Element, { clientX: x, clientY: y }: MouseEvent): string {

@@ -1,5 +1,6 @@
 /// <reference lib="dom" />
 import { lendClipboard } from "./guest-clipboard.ts";
+import { reportDrags } from "./guest-drags.ts";
 import { followFocus, keepFieldOfFrame, reportEnds } from "./guest-focus.ts";
 import { reportHover } from "./guest-hover.ts";
 import { drawLists } from "./guest-lists.ts";
@@ -13,6 +14,7 @@ export function serveAsGuest(): void {
   reportHover();
   drawLists();
   leaveFullScreenByEscape();
+  reportDrags();
   if (self !== top) {
     keepFieldOfFrame();
     return;

@@ -1,5 +1,7 @@
 /// <reference lib="dom" />
 
+import { DragPicture } from "./drag-picture.ts";
+import type { Dragged } from "./guest-drags.ts";
 import type { Hover } from "./guest-hover.ts";
 import { passOnFocus, passOnKeys, passOnMouse } from "./guest-input.ts";
 import { inOrder, passOnPastes } from "./guest-pastes.ts";
@@ -65,6 +67,10 @@ export function showGuests(): void {
     const [id, look] = firstWord(rest);
     byId.get(id)?.hover(JSON.parse(look));
   });
+  onDesktop("guest-drag", (rest) => {
+    const [id, dragged] = firstWord(rest);
+    byId.get(id)?.drag(JSON.parse(dragged));
+  });
   onDesktop("guest-end", (rest) => {
     const [id, isBackwards] = firstWord(rest);
     byId.get(id)?.leave(isBackwards === "true");
@@ -80,6 +86,7 @@ class GuestView {
   readonly #canvas = document.createElement("canvas");
   /** Has the focus for the guest: compositions and pastes need a real text field. */
   readonly #field = document.createElement("textarea");
+  readonly #dragPicture = new DragPicture(this.#surface, this.#canvas);
   readonly #ended = new AbortController();
   #lastPicture = 0;
   #shownPicture = 0;
@@ -143,6 +150,11 @@ class GuestView {
     // Never the address of a picture: this page would ask a server for it.
     if (/^[a-z-]+$/.test(cursor)) this.#surface.style.cursor = cursor;
     this.#surface.title = title;
+  }
+
+  /** Null once it was let go. */
+  drag(dragged: Dragged | null): void {
+    this.#dragPicture.show(dragged);
   }
 
   /** Tab has gone past the page's last element, or before its first. */
@@ -226,6 +238,7 @@ LOOKS.replaceSync(`
   :host { display: inline-block; position: relative; overflow: hidden; }
   div { width: 100%; height: 100%; touch-action: none; }
   canvas { display: block; pointer-events: none; }
+  .dragged { position: absolute; opacity: 0.7; }
   .lost canvas { visibility: hidden; }
   .lost::after { content: "This page has crashed. Reload it to go on."; position: absolute; inset: 25% 10% auto;
     text-align: center; font: 15px system-ui, sans-serif; color: #666; animation: wait 2s; }

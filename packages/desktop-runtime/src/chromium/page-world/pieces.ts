@@ -12,6 +12,7 @@ export type Told =
   | "copied"
   | "clipboard"
   | "hover"
+  | "drag"
   | "end"
   | "guest"
   | "painted";
@@ -33,6 +34,7 @@ export type Said =
   | "guest-lost"
   | "guest-closed"
   | "guest-hover"
+  | "guest-drag"
   | "guest-end";
 
 /**

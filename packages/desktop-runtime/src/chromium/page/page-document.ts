@@ -23,6 +23,8 @@ const AHEAD_LENGTH = 4_000_000;
 /** A page that gives no sign of life for so long hangs. */
 const PATIENCE_MS = 2000;
 
+const FROM_FRAMES: readonly Told[] = ["copied", "clipboard", "hover", "drag"];
+
 let lastRequest = 0;
 
 /** `left` comes from the engine: the document is gone. `caughtUp` follows from its answers. */
@@ -238,10 +240,10 @@ export class PageDocuments extends Emitter<{ document(document: PageDocument): v
     this.emit("document", document);
   }
 
-  /** The person also copies from a frame. Anything else comes from a document that was left a moment ago. */
+  /** The person also has their mouse and their keys in frames. Anything else comes from a document that was left a moment ago. */
   #hearFrame(joiner: Joiner, piece: string): void {
     const [kind, rest] = firstWord(joiner.join(piece) ?? "");
-    if (kind === "copied" || kind === "clipboard" || kind === "hover") this.current?.emit(kind, rest);
+    if (FROM_FRAMES.includes(kind as Told)) this.current?.emit(kind as Told, rest);
   }
 
   #forget(context: number): void {

@@ -12,7 +12,7 @@ import { EnginePartition } from "./engine/partition.ts";
 import { allowGuests } from "./guest/guests.ts";
 import type { EnginePage } from "./page/page.ts";
 import type { PageDocument } from "./page/page-document.ts";
-import type { ClipboardTexts } from "./page-world/clipboard.ts";
+import type { ClipboardContent } from "./page-world/clipboard.ts";
 import { Theme } from "./theme.ts";
 import { EngineWindow } from "./window/window.ts";
 
@@ -113,18 +113,19 @@ export class Chromium extends Emitter<Pick<RuntimeEvents, "windowBlur">> {
   }
 
   async writeClipboard({ text, html }: { text?: string; html?: string }): Promise<void> {
-    await this.copy({
+    const texts = {
       ...(text === undefined ? {} : { "text/plain": text }),
       ...(html === undefined ? {} : { "text/html": html }),
-    });
+    };
+    await this.copy({ texts });
   }
 
   /** The person's clipboard has this from now on. */
-  async copy(texts: ClipboardTexts): Promise<void> {
+  async copy(content: ClipboardContent): Promise<void> {
     const pages = [...this.#windows].map(({ page }) => page);
     const document = pages.find((page) => page.document !== null)?.document;
     if (document == null) throw new Error("Copying needs an open window");
-    if (!(await document.copy(texts))) throw new Error("The clipboard has refused the text");
+    if (!(await document.copy(content))) throw new Error("The clipboard has refused the text");
   }
 }
 

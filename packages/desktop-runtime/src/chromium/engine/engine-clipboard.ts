@@ -1,12 +1,6 @@
 import { pageScript } from "../../page-script.ts";
-import type { ClipboardTexts } from "../page-world/clipboard.ts";
+import type { ClipboardContent } from "../page-world/clipboard.ts";
 import { type Engine, OWN_ADDRESS } from "./engine.ts";
-
-export interface ClipboardContent {
-  texts: ClipboardTexts;
-  /** As a data URL. */
-  picture: string | undefined;
-}
 
 let script: string | undefined;
 

@@ -1,6 +1,6 @@
 import { fillClipboard } from "../engine/engine-clipboard.ts";
 import type { EnginePage } from "../page/page.ts";
-import type { ClipboardTexts } from "../page-world/clipboard.ts";
+import type { ClipboardContent, ClipboardTexts } from "../page-world/clipboard.ts";
 import { clipboardKey } from "../page-world/clipboard-keys.ts";
 import type { Pasted } from "../page-world/guest-pastes.ts";
 
@@ -19,7 +19,7 @@ export class GuestClipboard {
   #isTaken: Promise<unknown> = Promise.resolve();
   #takenAt = 0;
 
-  constructor(page: EnginePage, person: { copy(texts: ClipboardTexts): Promise<void> }) {
+  constructor(page: EnginePage, person: { copy(content: ClipboardContent): Promise<void> }) {
     this.#page = page;
     page.on("document", (document) => {
       document.on("copied", () =>
@@ -30,9 +30,9 @@ export class GuestClipboard {
           await document.condition();
         }),
       );
-      document.on("clipboard", (texts) =>
+      document.on("clipboard", (content) =>
         this.#take(async () => {
-          await person.copy(JSON.parse(texts));
+          await person.copy(JSON.parse(content));
           this.#takenAt = Date.now();
         }),
       );
@@ -56,7 +56,7 @@ export class GuestClipboard {
     if (this.#takenAt >= at) return;
     // Given nothing, the engine would keep what was pasted last, perhaps a password.
     const known = Object.keys(texts).length === 0 ? NO_TEXT : texts;
-    if (isAwake && pictures.length === 0 && (await document?.copy(known))) return;
+    if (isAwake && pictures.length === 0 && (await document?.copy({ texts: known }))) return;
     const engine = await partition.engine();
     // A broken picture is none.
     const fill = (texts: ClipboardTexts, picture?: string) =>

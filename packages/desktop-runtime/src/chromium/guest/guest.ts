@@ -6,7 +6,7 @@ import { EnginePage } from "../page/page.ts";
 import type { PageDocument } from "../page/page-document.ts";
 import type { Step } from "../page/page-wish.ts";
 import { isPress } from "../page/press.ts";
-import type { ClipboardTexts } from "../page-world/clipboard.ts";
+import type { ClipboardContent } from "../page-world/clipboard.ts";
 import type { Whereabouts } from "../page-world/guest-focus.ts";
 import type { GuestInput } from "../page-world/guest-input.ts";
 import type { Pasted } from "../page-world/guest-pastes.ts";
@@ -22,7 +22,7 @@ export interface GuestHome {
   readonly theme: Theme;
   partition(name: string): EnginePartition;
   ask(question: Question, on: AppWindow | undefined, withdrawn: AbortSignal): Promise<Answer>;
-  copy(texts: ClipboardTexts): Promise<void>;
+  copy(content: ClipboardContent): Promise<void>;
 }
 
 /** A page that an engine draws where nobody sees it, shown in an element of another page. */

@@ -43,7 +43,8 @@ before(async () => {
         document.onpointerlockchange = () => document.pointerLockElement ?? play();
         document.onkeydown = (event) => event.stopPropagation();
       </script>`,
-    "/writer": `<!doctype html><body style="margin: 0"><input oninput="top.postMessage(this.value, '*')">`,
+    "/writer": `<!doctype html><body style="margin: 0">
+      <input onfocus="top.postMessage('at ' + this.value, '*')" oninput="top.postMessage(this.value, '*')">`,
     "/next": "<!doctype html><title>There</title>",
     "/red": "<!doctype html><body style='background: #ff0000'></body>",
     "/lines": `<!doctype html><div onmousedown="globalThis.hit = [event.clientX, event.clientY]"
@@ -128,12 +129,13 @@ for (const [where, path] of [
     const page = await real.openPage(t, site.url("/"));
     const guest = await show(page, site.url(path, "a.localhost"));
     await run(guest, "onmessage = ({ data }) => { globalThis.written = data; }; 0");
-    // The page hears of the mouse before a frame does.
+    // Until the frame is seen, the page around it gets the click.
     do await click(page, 50, 15);
-    while (!(await run(guest, `document.activeElement.matches("input, iframe")`)));
+    while ((await run(guest, "globalThis.written")) !== "at ");
     await press(page, "a");
-    await becomes(guest, `globalThis.written === "a"`);
+    await becomes(guest, `written === "a"`);
     await run(page, `document.activeElement.blur(); document.querySelector("quillmoor-guest").focus(); 0`);
+    await becomes(guest, `written === "at a"`);
     await press(page, "b");
     await becomes(guest, `written === "ab"`);
   });
@@ -183,6 +185,7 @@ test("a frame of another site has its lists and copies too, also while a debugge
   // Until its grey button is seen, the page around the frame gets the click.
   while ((await colourAt(page, 20, 95))[0]! > 250);
   await click(page, 50, 15);
+  while (!(await inFrame(`document.querySelector("select").matches(":open")`)));
   await press(page, "ArrowDown", "Enter");
   while ((await inFrame(`document.querySelector("select").value`)) !== "two");
   await click(page, 50, 55);

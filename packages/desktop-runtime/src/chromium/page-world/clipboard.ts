@@ -3,9 +3,49 @@
 /** What a clipboard has of a text, by its type: plain, formatted, or in a page's own words. */
 export type ClipboardTexts = Record<string, string>;
 
+export interface ClipboardContent {
+  texts: ClipboardTexts;
+  /** As a data URL. */
+  picture?: string | undefined;
+}
+
 export function textsIn(data: DataTransfer): ClipboardTexts {
   const types = [...data.items].filter(({ kind }) => kind === "string").map(({ type }) => type);
   return Object.fromEntries(types.map((type) => [type, data.getData(type)]));
+}
+
+/** As data URLs. Nothing stands for one that can't be read. */
+export function picturesIn(data: DataTransfer): Promise<string[]> {
+  const files = [...data.files].filter(({ type }) => type.startsWith("image/"));
+  return Promise.all(files.map(dataUrl));
+}
+
+function dataUrl(file: File): Promise<string> {
+  return new Promise((resolve) => {
+    const reader = new FileReader();
+    reader.onloadend = () => resolve((reader.result ?? "") as string);
+    reader.readAsDataURL(file);
+  });
+}
+
+/** Only where the page may copy by itself, and has the focus. */
+export async function fillClipboard({ texts, picture }: ClipboardContent): Promise<void> {
+  const items: Record<string, Blob> = {};
+  for (const type of ["text/plain", "text/html"]) {
+    if (texts[type] !== undefined) items[type] = new Blob([texts[type]], { type });
+  }
+  if (picture !== undefined) items["image/png"] = await png(picture);
+  await navigator.clipboard.write([new ClipboardItem(items)]);
+}
+
+/** A clipboard takes pictures of no other kind. */
+async function png(picture: string): Promise<Blob> {
+  const image = new Image();
+  image.src = picture;
+  await image.decode();
+  const canvas = new OffscreenCanvas(image.naturalWidth, image.naturalHeight);
+  canvas.getContext("2d")!.drawImage(image, 0, 0);
+  return canvas.convertToBlob({ type: "image/png" });
 }
 
 /** What is being copied by `copy`. */
@@ -34,5 +74,6 @@ export function copyForDesktop(): void {
     },
     true,
   );
-  Object.assign(globalThis, { quillmoorCopy: copy });
+  const quillmoorCopyPicture = (content: ClipboardContent) => fillClipboard(content).then(() => true);
+  Object.assign(globalThis, { quillmoorCopy: copy, quillmoorCopyPicture });
 }

@@ -1,5 +1,5 @@
 /// <reference lib="dom" />
-import { copy, textsIn } from "./clipboard.ts";
+import { type ClipboardContent, copy, picturesIn, textsIn } from "./clipboard.ts";
 import { CLIPBOARD_KEYS } from "./clipboard-keys.ts";
 import { tellDesktop } from "./line.ts";
 
@@ -49,7 +49,10 @@ export function lendClipboard(): void {
     event.preventDefault();
     if (!isRead || event.clipboardData === null) return;
     const texts = textsIn(event.clipboardData);
-    const text = JSON.stringify(texts);
-    if (!(NOTHING in texts) && text.length <= MAX_COPY_LENGTH) tellDesktop("clipboard", text);
+    if (NOTHING in texts) return;
+    void picturesIn(event.clipboardData).then(([picture]) => {
+      const content = JSON.stringify({ texts, picture } satisfies ClipboardContent);
+      if (content.length <= MAX_COPY_LENGTH) tellDesktop("clipboard", content);
+    });
   });
 }

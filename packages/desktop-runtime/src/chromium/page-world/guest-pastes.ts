@@ -1,5 +1,5 @@
 /// <reference lib="dom" />
-import { type ClipboardTexts, textsIn } from "./clipboard.ts";
+import { type ClipboardTexts, picturesIn, textsIn } from "./clipboard.ts";
 import { clipboardKey } from "./clipboard-keys.ts";
 import { type GuestInput, isPasteKey, keyInput, type Tell } from "./guest-input.ts";
 
@@ -23,11 +23,10 @@ export function passOnPastes(field: HTMLElement, tell: Tell): void {
     const { clipboardData } = event;
     if (clipboardData === null) return;
     const texts = textsIn(clipboardData);
-    const files = [...clipboardData.files].filter(({ type }) => type.startsWith("image/"));
     const at = Date.now();
     tell(
       "paste",
-      Promise.all(files.map(dataUrl)).then((pictures): Pasted => ({ texts, pictures, at })),
+      picturesIn(clipboardData).then((pictures): Pasted => ({ texts, pictures, at })),
     );
     // A middle click pastes too.
     const params = key === null ? clipboardKey("paste") : keyInput(key);
@@ -50,13 +49,4 @@ export function inOrder(tell: Tell): Tell {
     });
     last = told;
   };
-}
-
-/** Nothing for a file that can't be read. */
-function dataUrl(file: File): Promise<string> {
-  return new Promise((resolve) => {
-    const reader = new FileReader();
-    reader.onloadend = () => resolve((reader.result ?? "") as string);
-    reader.readAsDataURL(file);
-  });
 }

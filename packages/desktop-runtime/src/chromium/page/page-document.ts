@@ -1,7 +1,7 @@
 import { setTimeout as delay } from "node:timers/promises";
 import { Emitter } from "../../emitter.ts";
 import type { Session } from "../engine/pipe-client.ts";
-import type { ClipboardTexts } from "../page-world/clipboard.ts";
+import type { ClipboardContent } from "../page-world/clipboard.ts";
 import type { Whereabouts } from "../page-world/guest-focus.ts";
 import type { PageWorldOptions } from "../page-world/page-world.page.ts";
 import { pageWorldSource } from "../page-world/page-world.ts";
@@ -98,7 +98,8 @@ export class PageDocument extends Emitter<Tidings> {
   }
 
   /** False when the engine refused. */
-  copy(texts: ClipboardTexts): Promise<boolean> {
+  copy({ texts, picture }: ClipboardContent): Promise<boolean> {
+    if (picture !== undefined) return this.#do(`quillmoorCopyPicture(${JSON.stringify({ texts, picture })})`);
     return this.#do(`quillmoorCopy(${JSON.stringify(texts)})`);
   }
 
@@ -116,7 +117,9 @@ export class PageDocument extends Emitter<Tidings> {
   }
 
   async #do(expression: string, userGesture = true): Promise<boolean> {
-    const answer = await this.#session.send("Runtime.evaluate", { expression, contextId: this.context, userGesture });
+    const { context: contextId } = this;
+    const call = { expression, contextId, userGesture, awaitPromise: true };
+    const answer = await this.#session.send("Runtime.evaluate", call);
     return answer.result.value === true;
   }
 

@@ -2,6 +2,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import type { Session } from "../engine/pipe-client.ts";
 import type { GuestInput } from "../page-world/guest-input.ts";
+import type { GuestFrames } from "./guest-frames.ts";
 
 type Mouse = Protocol.Input.DispatchMouseEventRequest;
 
@@ -21,6 +22,7 @@ const NO_DRAG: Protocol.Input.DispatchDragEventRequest = {
 
 /** Gives the engine what the person does, and does for a drag what a window would: the engine knows only the mouse. */
 export class GuestDrags {
+  readonly #frames: GuestFrames;
   readonly #show: (dragged: string) => void;
   /** What the mouse did last. */
   #mouse: Mouse | null = null;
@@ -32,7 +34,8 @@ export class GuestDrags {
   #isOwed = false;
 
   /** `show` is told what goes along with the mouse, or "null". */
-  constructor(show: (dragged: string) => void) {
+  constructor(frames: GuestFrames, show: (dragged: string) => void) {
+    this.#frames = frames;
     this.#show = show;
   }
 
@@ -40,6 +43,7 @@ export class GuestDrags {
   hear(session: Session, dragged: string): void {
     this.#isOwed = dragged !== "null";
     if (!this.#isOwed || !this.#mouse?.buttons) return;
+    this.#frames.letGo();
     this.#holdStill(session);
     this.#show(dragged);
   }
@@ -55,7 +59,7 @@ export class GuestDrags {
   async arrive(session: Session): Promise<void> {
     const moved = this.#moved;
     this.#moved = null;
-    if (moved !== null) await inTime(moved.then(() => hearAll(session)));
+    if (moved !== null) await inTime(moved.then(() => hearAll(session)).then(() => this.#frames.found));
     // A place takes nothing that has only just come over it.
     if (this.#again !== null) await inTime(session.send("Input.dispatchMouseEvent", this.#mouse!));
   }
@@ -73,7 +77,7 @@ export class GuestDrags {
     if (isDragging && ["mouseWheel", "mousePressed"].includes(mouse.type)) return;
     if (mouse.type !== "mouseWheel") this.#mouse = mouse;
     if (isDragging && !isHeld) this.end();
-    const heard = session.send("Input.dispatchMouseEvent", mouse);
+    const heard = this.#frames.send(session, mouse);
     if (isHeld) this.#moved = Promise.allSettled([this.#moved, heard]);
     await heard;
     if (this.#again !== null) this.#holdStill(session);

@@ -14,6 +14,7 @@ import type { GuestLook } from "../page-world/guests.ts";
 import type { Theme } from "../theme.ts";
 import { GuestClipboard } from "./guest-clipboard.ts";
 import { GuestDrags, isClick } from "./guest-drags.ts";
+import { GuestFrames } from "./guest-frames.ts";
 import { GuestPictures } from "./guest-pictures.ts";
 import { GuestQuestions } from "./guest-questions.ts";
 
@@ -33,6 +34,7 @@ export class Guest {
   readonly #pictures: GuestPictures;
   readonly #questions: GuestQuestions;
   readonly #clipboard: GuestClipboard;
+  readonly #frames = new GuestFrames();
   readonly #drags: GuestDrags;
   /** The document that the person sees. Until the next one has painted something, it is still the last. */
   #painted: PageDocument | null = null;
@@ -62,10 +64,11 @@ export class Guest {
     for (const event of ["loaded", "moved"] as const) {
       this.page.on(event, () => this.#describe({ "guest-url": this.page.url() }));
     }
-    this.#drags = new GuestDrags((dragged) => document.say("guest-drag", `${name} ${dragged}`));
+    this.#drags = new GuestDrags(this.#frames, (dragged) => document.say("guest-drag", `${name} ${dragged}`));
     this.page.on("document", (shown) => {
       this.#drags.end();
       shown.on("drag", (dragged) => this.page.change(async (session) => this.#drags.hear(session, dragged)));
+      shown.on("press", (_, frame) => this.page.change(async (session) => this.#frames.hearPress(session, frame)));
       shown.on("painted", () => {
         this.#painted = shown;
       });

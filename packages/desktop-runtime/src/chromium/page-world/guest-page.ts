@@ -17,6 +17,7 @@ export function serveAsGuest(): void {
   reportDrags();
   if (self !== top) {
     keepFieldOfFrame();
+    reportPresses();
     return;
   }
   reportFirstPaint();
@@ -48,6 +49,11 @@ function leaveFullScreenByEscape(): void {
   };
   // Before the page's own listeners, which may keep the key for themselves.
   addEventListener("keydown", leave, { capture: true });
+}
+
+/** The engine gives the mouse to whatever is under it, also when something in a frame is held. */
+function reportPresses(): void {
+  addEventListener("pointerdown", ({ isTrusted }) => isTrusted && tellDesktop("press", ""), { capture: true });
 }
 
 function reportFirstPaint(): void {

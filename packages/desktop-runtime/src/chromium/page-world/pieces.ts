@@ -13,6 +13,7 @@ export type Told =
   | "clipboard"
   | "hover"
   | "drag"
+  | "press"
   | "end"
   | "guest"
   | "painted";

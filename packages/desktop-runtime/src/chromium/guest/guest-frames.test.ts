@@ -1,0 +1,40 @@
+import assert from "node:assert/strict";
+import { after, before, test } from "node:test";
+import { type PageServer, servePages } from "../../testing/serve-pages.ts";
+import { becomes, realRuntime, run } from "../real-runtime.fixture.ts";
+import { show } from "./guest.fixture.ts";
+
+const real = realRuntime();
+let site: PageServer;
+
+before(async () => {
+  site = await servePages({
+    "/": "<!doctype html><body style='margin: 0'></body>",
+    "/framing": (request, response) => {
+      response.setHeader("content-type", "text/html");
+      response.end(`<!doctype html><style>iframe { position: absolute; top: 100px; left: 0; border: 0; scale: 0.5 }</style>
+        <iframe src="http://b.localhost:${request.socket.localPort}/map" width="300" height="200"></iframe>
+        <script>const told = []; onmessage = ({ data }) => told.push(data);</script>`);
+    },
+    "/map": `<!doctype html><script>
+      for (const type of ["mousemove", "mousedown", "mouseup"])
+        addEventListener(type, ({ clientX, clientY }) => parent.postMessage(type + " " + clientX + " " + clientY, "*"));
+    </script>`,
+  });
+});
+after(() => site.close());
+
+test("a frame of another site in which a button was pressed hears where it is let go, also outside of it", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/framing", "a.localhost"));
+  const mouse = (type: string, y: number, buttons: number) =>
+    page.debugger.send("Input.dispatchMouseEvent", { type, x: 150, y, button: "left", buttons, clickCount: 1 });
+
+  // The engine finds a frame once it has drawn it.
+  while ((await run(guest, "told.length")) === 0) await mouse("mouseMoved", 200, 0);
+  await mouse("mousePressed", 200, 1);
+  await mouse("mouseMoved", 50, 1);
+  await mouse("mouseReleased", 50, 0);
+  await becomes(guest, "told.at(-1).startsWith('mouseup')");
+  assert.equal(await run(guest, "told.at(-1)"), "mouseup 150 -200");
+});

@@ -1,0 +1,82 @@
+import type { Protocol } from "devtools-protocol";
+import type { Point, Rect } from "../../contract/geometry.ts";
+import type { Session } from "../engine/pipe-client.ts";
+
+type Mouse = Protocol.Input.DispatchMouseEventRequest;
+
+/** Where a frame is in the page, and how much larger than it is for itself. */
+type Place = Rect & { scale: number };
+
+/**
+ * Gives the mouse to the page and its frames. Those of other sites are pages of their own for the engine, which finds the one
+ * under the mouse. As in any window, the one in which a button was pressed also hears what the mouse does outside of it.
+ */
+export class GuestFrames {
+  /** The first of the buttons that are held. */
+  #press: Mouse | null = null;
+  /** The frame of another site in which that was. */
+  #holder: { frame: Session; place: Place } | null = null;
+  /** Done when it is known for each press that was told. */
+  found: Promise<void> = Promise.resolve();
+
+  /** A frame tells that a button was pressed in it. */
+  hearPress(page: Session, frame: Session): void {
+    // The page's own frames are one with it for the engine.
+    if (frame !== page) this.found = this.#find(page, frame).catch(() => {}); // It went meanwhile.
+  }
+
+  /** What is dragged from a frame may be dropped anywhere. */
+  letGo(): void {
+    this.#press = null;
+    this.#holder = null;
+  }
+
+  async send(page: Session, mouse: Mouse): Promise<void> {
+    const holder = this.#holder;
+    if (mouse.type === "mousePressed") this.#press ??= mouse;
+    else if (mouse.buttons === 0) this.letGo();
+    if (holder === null || holder.frame.ended || !isMissed(holder.place, mouse)) {
+      await page.send("Input.dispatchMouseEvent", mouse);
+    } else {
+      await holder.frame.send("Input.dispatchMouseEvent", { ...mouse, ...pointIn(holder.place, mouse) });
+    }
+  }
+
+  async #find(page: Session, frame: Session): Promise<void> {
+    const press = this.#press;
+    const place = await placeOf(page, frame);
+    // A busy frame tells of a press when the next one may already be elsewhere.
+    if (press !== null && press === this.#press && isIn(place, press)) this.#holder = { frame, place };
+  }
+}
+
+/** Whether the engine might give this to somebody else. Inside the frame, it must find it: else nothing can be dragged from there. */
+function isMissed(place: Place, mouse: Mouse): boolean {
+  return mouse.type === "mouseReleased" || (mouse.type === "mouseMoved" && !isIn(place, mouse));
+}
+
+async function placeOf(page: Session, frame: Session): Promise<Place> {
+  if (frame === page) return { x: 0, y: 0, width: Infinity, height: Infinity, scale: 1 };
+  const parent = frame.parent!;
+  const around = await placeOf(page, parent);
+  const { backendNodeId } = await parent.send("DOM.getFrameOwner", { frameId: frame.targetId! });
+  const { model } = await parent.send("DOM.getBoxModel", { backendNodeId });
+  // Both by their corners, from the upper left one on.
+  const [left, top, , , right, bottom] = model.content as [number, number, number, number, number, number];
+  const [start, , end] = model.border as [number, number, number];
+  return {
+    x: around.x + left * around.scale,
+    y: around.y + top * around.scale,
+    width: (right - left) * around.scale,
+    height: (bottom - top) * around.scale,
+    scale: (around.scale * (end - start)) / model.width,
+  };
+}
+
+function pointIn(place: Place, { x, y }: Point): Point {
+  return { x: (x - place.x) / place.scale, y: (y - place.y) / place.scale };
+}
+
+function isIn({ x, y, width, height }: Place, point: Point): boolean {
+  return x <= point.x && point.x < x + width && y <= point.y && point.y < y + height;
+}

@@ -4,6 +4,7 @@ import { isDeepStrictEqual } from "node:util";
 import type { Protocol } from "devtools-protocol";
 import type { Page } from "../../contract/page.ts";
 import { type PageServer, servePages } from "../../testing/serve-pages.ts";
+import type { EnginePage } from "../page/page.ts";
 import { arrival, becomes, click, colourAt, enginesIn, press, realRuntime, run } from "../real-runtime.fixture.ts";
 import { show } from "./guest.fixture.ts";
 
@@ -45,6 +46,14 @@ before(async () => {
       </script>`,
     "/writer": `<!doctype html><body style="margin: 0">
       <input onfocus="top.postMessage('at ' + this.value, '*')" oninput="top.postMessage(this.value, '*')">`,
+    "/editor": `<!doctype html><body style="margin: 0"><div contenteditable style="height: 30px"
+      onfocus="top.postMessage('at ' + this.textContent, '*')" oninput="top.postMessage(this.textContent, '*')"
+      onblur="if (document.activeElement === document.body) getSelection().removeAllRanges()"></div>`,
+    "/things": `<!doctype html><style>body { margin: 0 } body > * { height: 40px; margin: 0 }</style>
+      <p>text <a href="/next">link</a></p>
+      <div style="resize: horizontal; overflow: auto; width: 100px"></div>
+      <div style="overflow: hidden"><p>first<br>unseen</p></div>
+      <p></p>`,
     "/next": "<!doctype html><title>There</title>",
     "/red": "<!doctype html><body style='background: #ff0000'></body>",
     "/lines": `<!doctype html><div onmousedown="globalThis.hit = [event.clientX, event.clientY]"
@@ -124,6 +133,7 @@ test("a page hears what is pasted, and saves what was written once the person is
 for (const [where, path] of [
   ["the page", "/writer"],
   ["a frame of another site", "/framing?path=/writer"],
+  ["an editor that has removed its caret meanwhile", "/editor"],
 ] as const) {
   test(`whoever comes back goes on writing where they were, in ${where}`, async (t) => {
     const page = await real.openPage(t, site.url("/"));
@@ -321,6 +331,26 @@ test("a page fills its element again after each change of its size, and is never
       const seen = [await colourAt(page, 90, 90), await colourAt(page, 102, 50), await colourAt(page, 50, 102)];
       assert.deepEqual(seen, [RED, WHITE, WHITE]);
     } while (!(await isFilled(width, height)));
+  }
+});
+
+test("the pointer looks like what it can do at its place", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = (await show(page, site.url("/things"))) as EnginePage;
+  let seen = "";
+  guest.document!.on("hover", (look) => {
+    seen = JSON.parse(look).cursor;
+  });
+  for (const [x, y, cursor] of [
+    [10, 8, "text"],
+    [40, 8, "pointer"],
+    [200, 8, "default"],
+    [95, 75, "ew-resize"],
+    [10, 104, "text"],
+    [10, 128, "default"],
+  ] as const) {
+    do await page.debugger.send("Input.dispatchMouseEvent", { type: "mouseMoved", x, y });
+    while (seen !== cursor);
   }
 });
 

@@ -15,10 +15,12 @@ export function followFocus(): void {
   let left: HTMLElement | null = null;
   /** What the page calls its active element meanwhile, unless it chooses another one. */
   let rest: Element | null = null;
+  let bringSelectionBack = () => {};
   const beginTabs = tabStarter();
   const leave = () => {
     if (!document.hasFocus()) return;
     left = innermostActive();
+    bringSelectionBack = keepSelection(left?.ownerDocument ?? document);
     giveFocusAway();
     rest = document.activeElement;
   };
@@ -26,7 +28,10 @@ export function followFocus(): void {
     const isInFrame = left instanceof HTMLIFrameElement;
     // What is pressed gets the focus, perhaps before a frame of another site hears of all this.
     if (isInFrame && isPressing) return;
-    if (document.activeElement === rest) left?.focus({ preventScroll: true });
+    if (document.activeElement === rest) {
+      bringSelectionBack();
+      left?.focus({ preventScroll: true });
+    }
     if (!document.hasFocus()) window.focus();
     if (isInFrame) (left as HTMLIFrameElement).contentWindow?.postMessage(BACK, "*");
   };
@@ -62,6 +67,14 @@ function innermostActive(): HTMLElement | null {
     if (!inside?.activeElement) return (found?.closest("select") ?? found) as HTMLElement | null;
     found = inside.activeElement;
   }
+}
+
+/** Some editors remove it once they aren't the active element any more. One that the page has chosen meanwhile stays. */
+function keepSelection(document: Document): () => void {
+  const selection = document.getSelection();
+  if (selection === null || selection.rangeCount === 0) return () => {};
+  const range = selection.getRangeAt(0);
+  return () => selection.addRange(range);
 }
 
 /** A frame that goes takes the focus along. All others then hear what they would in a window that was left. */

@@ -32,20 +32,34 @@ function cursorOfDrag({ target, defaultPrevented, dataTransfer }: DragEvent): st
   return DRAG_CURSORS[defaultPrevented || isField ? dataTransfer!.dropEffect : "none"];
 }
 
+/** At the corner by which the person changes an element's size. */
+const RESIZE_CURSORS: Record<string, string> = { both: "se-resize", horizontal: "ew-resize", vertical: "ns-resize" };
+
 function cursorAt(target: Element, { clientX: x, clientY: y }: MouseEvent): string {
-  const { cursor, resize, userSelect } = getComputedStyle(target);
+  const { cursor, resize, overflow, userSelect } = getComputedStyle(target);
   const { right, bottom } = target.getBoundingClientRect();
-  if (resize !== "none" && right - x < 16 && bottom - y < 16) return "se-resize";
+  const resizeCursor = overflow === "visible" ? undefined : RESIZE_CURSORS[resize];
+  if (resizeCursor !== undefined && right - x < 16 && bottom - y < 16) return resizeCursor;
   // Behind pictures stands what takes their place.
   const own = cursor.split(",").at(-1)!.trim();
   if (own !== "auto") return own;
   if ((target as HTMLElement).isContentEditable) return "text";
-  const text = document.caretPositionFromPoint(x, y)?.offsetNode;
-  if (!(text instanceof Text) || userSelect === "none") return "default";
+  return userSelect !== "none" && isOverText(target, x, y) ? "text" : "default";
+}
+
+/** Between two words, a page's source may have many blanks that nobody sees. */
+const NEAR_LETTERS = 100;
+
+function isOverText(target: Element, x: number, y: number): boolean {
+  const shadowRoots = [target.shadowRoot ?? target.getRootNode()].filter((root) => root instanceof ShadowRoot);
+  const position = document.caretPositionFromPoint(x, y, { shadowRoots });
+  if (!(position?.offsetNode instanceof Text)) return false;
+  const { offsetNode: text, offset } = position;
+  // It may be the nearest one, scrolled out of sight.
+  if ((text.assignedSlot ?? text.parentNode) !== (target.shadowRoot ?? target)) return false;
+  // Not all of it: of a long text, that takes longer than the mouse does to its next place.
   const range = document.createRange();
-  range.selectNodeContents(text);
-  const isOver = [...range.getClientRects()].some(
-    (box) => box.left <= x && x <= box.right && box.top <= y && y <= box.bottom,
-  );
-  return isOver ? "text" : "default";
+  range.setStart(text, Math.max(0, offset - NEAR_LETTERS));
+  range.setEnd(text, Math.min(text.length, offset + NEAR_LETTERS));
+  return [...range.getClientRects()].some((box) => box.left <= x && x < box.right && box.top <= y && y < box.bottom);
 }

@@ -24,8 +24,6 @@ const NO_DRAG: Protocol.Input.DispatchDragEventRequest = {
 export class GuestDrags {
   readonly #frames: GuestFrames;
   readonly #show: (dragged: string) => void;
-  /** What the mouse did last. */
-  #mouse: Mouse | null = null;
   /** Done when the engine has answered all moves with a button held. Null when there was none since the last click. */
   #moved: Promise<unknown> | null = null;
   /** Only during a drag. */
@@ -42,7 +40,7 @@ export class GuestDrags {
   /** A page lets something go along with the mouse, or has heard that this is over: then it says "null". */
   hear(session: Session, dragged: string): void {
     this.#isOwed = dragged !== "null";
-    if (!this.#isOwed || !this.#mouse?.buttons) return;
+    if (!this.#isOwed || !this.#frames.mouse?.buttons) return;
     this.#frames.letGo();
     this.#holdStill(session);
     this.#show(dragged);
@@ -61,7 +59,7 @@ export class GuestDrags {
     this.#moved = null;
     if (moved !== null) await inTime(moved.then(() => hearAll(session)).then(() => this.#frames.found));
     // A place takes nothing that has only just come over it.
-    if (this.#again !== null) await inTime(session.send("Input.dispatchMouseEvent", this.#mouse!));
+    if (this.#again !== null) await inTime(session.send("Input.dispatchMouseEvent", this.#frames.mouse!));
   }
 
   async send(session: Session, { method, params }: GuestInput): Promise<void> {
@@ -75,7 +73,6 @@ export class GuestDrags {
     const isHeld = mouse.type === "mouseMoved" && mouse.buttons !== 0;
     // As in any browser, neither the wheel nor another button does anything meanwhile.
     if (isDragging && ["mouseWheel", "mousePressed"].includes(mouse.type)) return;
-    if (mouse.type !== "mouseWheel") this.#mouse = mouse;
     if (isDragging && !isHeld) this.end();
     const heard = this.#frames.send(session, mouse);
     if (isHeld) this.#moved = Promise.allSettled([this.#moved, heard]);
@@ -86,7 +83,7 @@ export class GuestDrags {
 
   #holdStill(session: Session): void {
     if (this.#again !== null) clearTimeout(this.#again);
-    this.#again = setTimeout(() => this.#sendMouse(session, this.#mouse!).catch(() => {}), AGAIN_MS); // The page went meanwhile.
+    this.#again = setTimeout(() => this.#sendMouse(session, this.#frames.mouse!).catch(() => {}), AGAIN_MS); // The page went meanwhile.
   }
 
   async #cancel(session: Session): Promise<void> {
@@ -97,7 +94,7 @@ export class GuestDrags {
 
   async #finish(session: Session): Promise<void> {
     // For the engine, the pointer is still where the drag began.
-    const mouse = this.#mouse!;
+    const mouse = this.#frames.mouse!;
     const button = mouse.buttons === 0 ? "none" : "left";
     await this.#sendMouse(session, { ...mouse, type: "mouseMoved", button });
     // A page doesn't hear of what ends in a frame of another site, and hears no mouse until then.

@@ -1,5 +1,5 @@
 import assert from "node:assert/strict";
-import { after, before, test } from "node:test";
+import { after, before, type TestContext, test } from "node:test";
 import { type PageServer, servePages } from "../../testing/serve-pages.ts";
 import { becomes, realRuntime, run } from "../real-runtime.fixture.ts";
 import { show } from "./guest.fixture.ts";
@@ -17,24 +17,36 @@ before(async () => {
         <script>const told = []; onmessage = ({ data }) => told.push(data);</script>`);
     },
     "/map": `<!doctype html><script>
-      for (const type of ["mousemove", "mousedown", "mouseup"])
+      for (const type of ["mousemove", "mouseout", "mousedown", "mouseup"])
         addEventListener(type, ({ clientX, clientY }) => parent.postMessage(type + " " + clientX + " " + clientY, "*"));
     </script>`,
   });
 });
 after(() => site.close());
 
-test("a frame of another site in which a button was pressed hears where it is let go, also outside of it", async (t) => {
+/** A guest with the mouse over a frame of another site, at half of its size. */
+async function overMap(t: TestContext) {
   const page = await real.openPage(t, site.url("/"));
   const guest = await show(page, site.url("/framing", "a.localhost"));
-  const mouse = (type: string, y: number, buttons: number) =>
-    page.debugger.send("Input.dispatchMouseEvent", { type, x: 150, y, button: "left", buttons, clickCount: 1 });
-
+  const mouse = (type: string, y: number, button = "left") =>
+    page.debugger.send("Input.dispatchMouseEvent", { type, x: 150, y, button, clickCount: 1 });
   // The engine finds a frame once it has drawn it.
-  while ((await run(guest, "told.length")) === 0) await mouse("mouseMoved", 200, 0);
-  await mouse("mousePressed", 200, 1);
-  await mouse("mouseMoved", 50, 1);
-  await mouse("mouseReleased", 50, 0);
+  while ((await run(guest, "told.length")) === 0) await mouse("mouseMoved", 200, "none");
+  return { guest, mouse };
+}
+
+test("a frame of another site in which a button was pressed hears where it is let go, also outside of it", async (t) => {
+  const { guest, mouse } = await overMap(t);
+  await mouse("mousePressed", 200);
+  await mouse("mouseMoved", 50);
+  await mouse("mouseReleased", 50);
   await becomes(guest, "told.at(-1).startsWith('mouseup')");
   assert.equal(await run(guest, "told.at(-1)"), "mouseup 150 -200");
+});
+
+test("a page and its frame of another site both hear when the mouse goes from one to the other", async (t) => {
+  const { guest, mouse } = await overMap(t);
+  await becomes(guest, "document.querySelector('iframe').matches(':hover')");
+  await mouse("mouseMoved", 50, "none");
+  await becomes(guest, "told.at(-1).startsWith('mouseout')");
 });

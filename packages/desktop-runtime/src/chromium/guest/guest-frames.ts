@@ -7,17 +7,35 @@ type Mouse = Protocol.Input.DispatchMouseEventRequest;
 /** Where a frame is in the page, and how much larger than it is for itself. */
 type Place = Rect & { scale: number };
 
+const OUTSIDE = { type: "mouseMoved", x: -1, y: -1 } as const;
+/** So near to a frame, the engine still asks the page around it, which counts less exactly and finds the frame there. */
+const BESIDE = 0.001;
+
 /**
  * Gives the mouse to the page and its frames. Those of other sites are pages of their own for the engine, which finds the one
- * under the mouse. As in any window, the one in which a button was pressed also hears what the mouse does outside of it.
+ * under the mouse. The rest of what a window does is done here: whoever the mouse leaves hears that, and a frame in which a
+ * button was pressed also hears what the mouse does outside of it.
  */
 export class GuestFrames {
+  /** What the mouse did last. */
+  mouse: Mouse | null = null;
+  /** The page, or the frame of another site, that has told of it last. */
+  #over: Session | null = null;
   /** The first of the buttons that are held. */
   #press: Mouse | null = null;
   /** The frame of another site in which that was. */
   #holder: { frame: Session; place: Place } | null = null;
   /** Done when it is known for each press that was told. */
   found: Promise<void> = Promise.resolve();
+
+  /** The page or a frame tells that the mouse moves over it. */
+  async hearMove(page: Session, teller: Session): Promise<void> {
+    const left = this.#over;
+    if (teller === left || this.mouse?.buttons !== 0) return;
+    this.#over = teller;
+    if (left !== null && left !== page) left.send("Input.dispatchMouseEvent", OUTSIDE).catch(() => {}); // It went meanwhile.
+    if (teller !== page) await this.#enter(page, teller);
+  }
 
   /** A frame tells that a button was pressed in it. */
   hearPress(page: Session, frame: Session): void {
@@ -33,6 +51,7 @@ export class GuestFrames {
 
   async send(page: Session, mouse: Mouse): Promise<void> {
     const holder = this.#holder;
+    if (mouse.type !== "mouseWheel") this.mouse = mouse;
     if (mouse.type === "mousePressed") this.#press ??= mouse;
     else if (mouse.buttons === 0) this.letGo();
     if (holder === null || holder.frame.ended || !isMissed(holder.place, mouse)) {
@@ -40,6 +59,16 @@ export class GuestFrames {
     } else {
       await holder.frame.send("Input.dispatchMouseEvent", { ...mouse, ...pointIn(holder.place, mouse) });
     }
+  }
+
+  /** The page around a frame hears that the mouse is over the frame's element now. */
+  async #enter(page: Session, frame: Session): Promise<void> {
+    const place = await placeOf(page, frame);
+    const mouse = this.mouse!;
+    // A busy frame tells of the mouse when that may already be elsewhere.
+    if (mouse.buttons !== 0 || !isIn(place, mouse)) return;
+    const { x, y } = pointIn(await placeOf(page, frame.parent!), { x: place.x, y: mouse.y });
+    await frame.parent!.send("Input.dispatchMouseEvent", { type: "mouseMoved", x: Math.round(x) - BESIDE, y });
   }
 
   async #find(page: Session, frame: Session): Promise<void> {

@@ -64,10 +64,14 @@ export class Guest {
     for (const event of ["loaded", "moved"] as const) {
       this.page.on(event, () => this.#describe({ "guest-url": this.page.url() }));
     }
+    this.page.on("pointer", ({ leave }) => {
+      if (leave) this.page.change((session) => this.#frames.hearMove(session, session));
+    });
     this.#drags = new GuestDrags(this.#frames, (dragged) => document.say("guest-drag", `${name} ${dragged}`));
     this.page.on("document", (shown) => {
       this.#drags.end();
       shown.on("drag", (dragged) => this.page.change(async (session) => this.#drags.hear(session, dragged)));
+      shown.on("hover", (_, teller) => this.page.change((session) => this.#frames.hearMove(session, teller)));
       shown.on("press", (_, frame) => this.page.change(async (session) => this.#frames.hearPress(session, frame)));
       shown.on("painted", () => {
         this.#painted = shown;

@@ -14,7 +14,8 @@ export function reportHover(): void {
   const tell = (look: Hover) => tellDesktop("hover", JSON.stringify(look));
   const report = (event: MouseEvent) => {
     const [target] = event.composedPath();
-    if (!(target instanceof Element)) return;
+    // What is in a frame tells of itself.
+    if (!(target instanceof Element) || target instanceof HTMLIFrameElement) return;
     const title = target.closest("[title]")?.getAttribute("title") ?? "";
     tell({ cursor: cursorAt(target, event), title: title.slice(0, MAX_TITLE_LENGTH) });
   };

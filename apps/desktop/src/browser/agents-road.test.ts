@@ -158,25 +158,24 @@ describe("the browser in a real engine", { timeout: 5 * 60_000 }, () => {
     );
   });
 
-  test("an allow that comes after a reload grants nothing in the page", async () => {
+  test("a reload takes the page's question along, and grants nothing", async () => {
     const tab = await openTab("browser-4");
     tab.debugger.attach("1.3");
     const status = `navigator.permissions.query({ name: "geolocation" })`;
-    const askAndAllow = async (meanwhile: () => Promise<unknown>) => {
+    const ask = async () => {
       await run(tab, "navigator.geolocation.getCurrentPosition(() => {}, () => {})");
       await becomes(page, `document.querySelector("quillmoor-dialog") !== null`);
-      await meanwhile();
-      await press(page, "Tab", "Enter");
-      await becomes(page, `document.querySelector("quillmoor-dialog") === null`);
     };
-    await askAndAllow(async () => {
-      const reloaded = new Promise<void>((resolve) => tab.on("navigationStart", () => resolve()));
-      tab.reload();
-      await reloaded;
-      await arrival(tab, site.url("/shop"));
-    });
+    await ask();
+    const reloaded = new Promise<void>((resolve) => tab.on("navigationStart", () => resolve()));
+    tab.reload();
+    await reloaded;
+    await arrival(tab, site.url("/shop"));
+    await becomes(page, `document.querySelector("quillmoor-dialog") === null`);
     assert.equal(await run(tab, `${status}.then(({ state }) => state)`), "prompt");
-    await askAndAllow(async () => {});
+
+    await ask();
+    await press(page, "Tab", "Enter");
     await run(
       tab,
       `${status}.then((status) => status.state === "granted" || new Promise((granted) => (status.onchange = granted)))`,

@@ -53,7 +53,8 @@ before(async () => {
       <p>text <a href="/next">link</a></p>
       <div style="resize: horizontal; overflow: auto; width: 100px"></div>
       <div style="overflow: hidden"><p>first<br>unseen</p></div>
-      <p></p>`,
+      <p></p>
+      <p onmousemove="this.style.cursor = 'move'"></p>`,
     "/next": "<!doctype html><title>There</title>",
     "/red": "<!doctype html><body style='background: #ff0000'></body>",
     "/lines": `<!doctype html><div onmousedown="globalThis.hit = [event.clientX, event.clientY]"
@@ -348,9 +349,10 @@ test("the pointer looks like what it can do at its place", async (t) => {
     [95, 75, "ew-resize"],
     [10, 104, "text"],
     [10, 128, "default"],
+    [10, 168, "move"],
   ] as const) {
-    do await page.debugger.send("Input.dispatchMouseEvent", { type: "mouseMoved", x, y });
-    while (seen !== cursor);
+    await page.debugger.send("Input.dispatchMouseEvent", { type: "mouseMoved", x, y });
+    while (seen !== cursor) await run(guest, "0");
   }
 });
 

@@ -16,11 +16,14 @@ export function reportHover(): void {
     const [target] = event.composedPath();
     // What is in a frame tells of itself.
     if (!(target instanceof Element) || target instanceof HTMLIFrameElement) return;
-    const title = target.closest("[title]")?.getAttribute("title") ?? "";
-    tell({ cursor: cursorAt(target, event), title: title.slice(0, MAX_TITLE_LENGTH) });
+    // Only after its own listeners have run has the page said what it does at this place.
+    setTimeout(() => {
+      const title = target.closest("[title]")?.getAttribute("title") ?? "";
+      tell({ cursor: cursorAt(target, event), title: title.slice(0, MAX_TITLE_LENGTH) });
+    });
   };
   addEventListener("mousemove", report, { capture: true });
-  // Only after its own listeners have run has the page said whether it takes what is dragged.
+  // The same holds for whether it takes what is dragged.
   const reportDrag = (event: DragEvent) => setTimeout(() => tell({ cursor: cursorOfDrag(event), title: "" }));
   addEventListener("dragover", reportDrag, { capture: true });
 }

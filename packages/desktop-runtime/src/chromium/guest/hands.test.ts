@@ -3,6 +3,9 @@ import { after, before, describe, test } from "node:test";
 import { missingForWindows } from "../display.fixture.ts";
 import { compare, SideBySide, type Step } from "./side-by-side.fixture.ts";
 
+const PICTURE =
+  "image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAIAAAACCAIAAAD91JpzAAAAEElEQVR42mP4z8AARAwQCgAf7gP9Y167WwAAAABJRU5ErkJggg==";
+
 const missing = missingForWindows();
 
 if (missing !== null) test("a page hears hands as in plain Chromium", { skip: missing });
@@ -22,6 +25,12 @@ function testHands(): void {
       ["drag text+2+5 text+60+5", "click text+100+5 2", "click text+150+5 3"],
     ],
     [
+      "how a card is dragged into a list",
+      `<p id="card" draggable="true" ondragstart="event.dataTransfer.setData('text/plain', 'card')">Card</p>
+       <ul id="list" ondragover="event.preventDefault()" ondrop="this.append(card)">Cards</ul>`,
+      ["press card", "move card+60+9", "move list+30+9", "move list+32+9", "release"],
+    ],
+    [
       "what is typed",
       `<textarea id="text"></textarea>`,
       ["click text", "type Hi (you)", "keys Return x BackSpace Up End shift+Left Delete"],
@@ -34,11 +43,24 @@ function testHands(): void {
     [
       "what formatted text brings along",
       `<p><b id="bold">Bold</b> text</p><div id="text" contenteditable>Text</div><textarea id="plain"></textarea>`,
-      ["click bold 3", "keys ctrl+c", "click text", "keys ctrl+v", "click plain", "keys ctrl+v"],
+      ["click bold 3", "keys ctrl+c", "click text", "move page+400+400", "keys ctrl+v", "click plain", "keys ctrl+v"],
+    ],
+    [
+      "what a picture brings along",
+      `<button id="copy">Copy a picture</button>
+       <script>
+         const picture = fetch("data:${PICTURE}").then((answer) => answer.blob());
+         copy.onclick = async () => {
+           await navigator.clipboard.write([new ClipboardItem({ "image/png": picture })]);
+           document.body.insertAdjacentHTML("beforeend", "<div id='text' contenteditable>Text</div>");
+           note("copied");
+         };
+       </script>`,
+      ["click copy", "click text", "move page+400+400", "keys ctrl+v"],
     ],
     [
       "when a field is left, and when the person is back",
-      `<input id="a"><input id="b">`,
+      `<input id="a"><input id="b"><script>onblur = () => note("away")</script>`,
       ["click a", "type x", "move address", "click address", "type y", "move a", "click a", "type z", "click b"],
     ],
     [

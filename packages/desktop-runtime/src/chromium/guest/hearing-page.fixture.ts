@@ -24,10 +24,11 @@ export function hearingPage(html: string, port: number): string {
 
 /** Runs in the page, alone: it can use nothing from outside of itself. */
 function writeDown(): void {
+  // Not "drag" and "dragover", which come again and again while something is held.
   const TYPES = `keydown keypress keyup beforeinput input change select selectstart compositionstart compositionupdate
     compositionend mousedown mouseup mousemove mouseover mouseout click dblclick auxclick contextmenu wheel
     pointerdown pointerup pointermove pointercancel pointerover pointerout gotpointercapture lostpointercapture
-    dragstart drag dragenter dragover dragleave drop dragend copy cut paste focus blur focusin focusout submit reset invalid
+    dragstart dragenter dragleave drop dragend copy cut paste focus blur focusin focusout submit reset invalid
     toggle visibilitychange`;
   const KEYS = ["key", "code", "keyCode", "charCode", "location", "repeat", "isComposing"];
   const MOUSE = ["button", "buttons", "detail", "pointerType", "pressure", "deltaX", "deltaY", "deltaMode"];
@@ -123,17 +124,21 @@ function writeDown(): void {
     mouse = [clientX, clientY];
   };
   addEventListener("mousemove", follow, { capture: true });
-  const write = (line: string) => {
+  const note = (line: string) => {
     events.push(line);
     void tell();
   };
   // For what a page wants to write down itself.
-  Object.assign(globalThis, { write });
+  Object.assign(globalThis, { note });
   const pressed = new Set<string>();
   const lastMoves = new Map<string, string>();
   const hear = (event: Event) => {
     if (event.type === "keydown") pressed.add((event as KeyboardEvent).code);
-    if (event.type === "blur" && event.target === window) pressed.clear();
+    if (event.target === window && /^(focus|blur)$/.test(event.type)) {
+      pressed.clear();
+      // As Tab leaves a page, this goes to and fro. Where it ends is in `state`.
+      return void tell();
+    }
     // A guest doesn't hear of a key that was pressed elsewhere: Enter in the address is none of the page's.
     if (event.type === "keyup" && !pressed.delete((event as KeyboardEvent).code)) return;
     const line = describe(event);
@@ -142,7 +147,7 @@ function writeDown(): void {
       if (lastMoves.get(event.type) === line) return;
       lastMoves.set(event.type, line);
     }
-    write(line);
+    note(line);
   };
   for (const type of TYPES.split(/\s+/)) addEventListener(type, hear, { capture: true });
   // These come when the engine has time, so that only what has changed is the same.

@@ -18,7 +18,7 @@ import { findEngine } from "../engine/find-engine.ts";
 import { type Heard, hearingPage } from "./hearing-page.fixture.ts";
 
 /** How long one page may take to hear what the other has heard. */
-const PATIENCE_MS = 3000;
+const PATIENCE_MS = 5000;
 /** A page that hears anything of a step has begun to by then. */
 const BEGIN_MS = 300;
 /** After a silence of this length, a page has heard everything. */
@@ -28,6 +28,9 @@ const DOUBLE_CLICK_MS = 500;
 const LOOK_MS = 10;
 /** How long a page may take to hear of a move. */
 const MOVE_MS = 500;
+
+/** What moves tells where it is as often as there is time: of those that follow each other, only the last is the same. */
+const MOVES = /^(mousemove|pointermove) \S*/;
 
 /** On the screen, and in both pages. */
 const ASIDE = { x: 900, y: 700 };
@@ -52,33 +55,29 @@ export interface Told {
 
 export class SideBySide {
   readonly #sides: readonly [plain: Hands, guest: Hands];
-  readonly #closers: (() => unknown)[];
+  readonly #opened: AsyncDisposableStack;
 
-  private constructor(sides: [Hands, Hands], closers: (() => unknown)[]) {
+  private constructor(sides: [Hands, Hands], opened: AsyncDisposableStack) {
     this.#sides = sides;
-    this.#closers = closers;
+    this.#opened = opened;
   }
 
   static async open(): Promise<SideBySide> {
-    const closers: (() => unknown)[] = [];
+    await using opened = new AsyncDisposableStack();
+    const guard = new Worker(new URL("./process-guard.fixture.ts", import.meta.url));
+    opened.defer(async () => void (await guard.terminate()));
     const open = async (show: typeof showGuest, size: Heard["size"]) => {
-      closers.push(await openDisplay());
+      opened.defer(await openDisplay());
       const hands = await Hands.open(process.env.DISPLAY!);
-      closers.push(() => hands.close());
+      opened.defer(() => hands.close());
       const directory = mkdtempSync(join(tmpdir(), "quillmoor-hands-"));
-      closers.push(() => rmSync(directory, { recursive: true, force: true, maxRetries: 5 }));
-      closers.push(await show(directory, hands.address(""), size));
+      opened.defer(() => rmSync(directory, { recursive: true, force: true, maxRetries: 5 }));
+      opened.defer(await show(directory, hands.address(""), size));
       return hands;
     };
-    try {
-      const guard = new Worker(new URL("./process-guard.fixture.ts", import.meta.url));
-      closers.push(() => guard.terminate());
-      const plain = await open(showPlain, [1000, 800]);
-      return new SideBySide([plain, await open(showGuest, await plain.size())], closers);
-    } catch (error) {
-      await closeAll(closers);
-      throw error;
-    }
+    const plain = await open(showPlain, [1000, 800]);
+    const guest = await open(showGuest, await plain.size());
+    return new SideBySide([plain, guest], opened.move());
   }
 
   /** Takes the steps in a new page. The first thing told is how it looks before them. */
@@ -88,7 +87,7 @@ export class SideBySide {
   }
 
   close(): Promise<void> {
-    return closeAll(this.#closers);
+    return this.#opened.disposeAsync();
   }
 
   /** Done when both have told the same, or when that won't come. */
@@ -106,10 +105,6 @@ export class SideBySide {
       return { plain, guest };
     }
   }
-}
-
-async function closeAll(closers: (() => unknown)[]): Promise<void> {
-  for (const close of closers.reverse()) await close();
 }
 
 /** Plain Chromium, with a profile of its own. */
@@ -151,6 +146,8 @@ async function showGuest(
   await runtime.takeProfile(directory, join(directory, "desktop.sock"));
   // Plain Chromium asks nobody whether a page may copy.
   runtime.partition(GUEST_PARTITION).setPermissions({ check: () => true, request: () => true });
+  // As the desktop allows its own page.
+  runtime.partition().setPermissions({ request: () => true, check: () => true });
   const { page } = runtime.createWindow({
     title: "Workbench",
     bounds: { x: 0, y: 0, width: 1000, height: 800 },
@@ -174,6 +171,7 @@ class Hands {
   /** Where the mouse was last, in the page. */
   #mouse: Heard["mouse"] = null;
   #clicked = { place: "", at: 0 };
+  #shown = 0;
   #showNext = (_address: string) => {};
   lastHeard = 0;
 
@@ -221,7 +219,8 @@ class Hands {
     await this.#findPage();
     // Whatever was done in the last page, the focus is in the next one.
     await this.#xdotool("click", "1");
-    const address = this.address(html);
+    // A page that is shown twice would seem to be there already.
+    const address = this.address(`${html}<!-- ${++this.#shown} -->`);
     this.#showNext(address);
     while (this.#frames.get("")?.address !== address) await pause(LOOK_MS);
     await this.#findPage();
@@ -255,8 +254,8 @@ class Hands {
       middle: () => [...this.#moveTo(first), ...click("2")],
       right: () => [...this.#moveTo(first), ...click("3")],
       press: () => [...this.#moveTo(first), "mousedown", "1"],
-      // A place accepts what is dragged a moment after it has come.
-      release: () => ["sleep", "0.5", "mouseup", "1"],
+      // A place accepts what is dragged a moment after it has come. An engine may tell what is below the mouse only as it moves on.
+      release: () => ["sleep", "0.5", "mouseup", "1", "sleep", "0.1", "mousemove_relative", "3", "0"],
       drag: () => [...this.#moveTo(first), "mousedown", "1", ...this.#drawTo(first, second), "mouseup", "1"],
       wheel: () => [...this.#moveTo(first), ...click(WHEEL[second]!, third || "1")],
       keys: () => ["key", "--delay", "20", ...rest.split(" ")],
@@ -352,22 +351,13 @@ class Hands {
 
 const WHEEL: Record<string, string> = { up: "4", down: "5", left: "6", right: "7" };
 
-/** What an engine tells as often as it likes: of those that follow each other, only the last is the same. */
-function repeated(event: string): string | null {
-  const [type, target] = event.split(" ");
-  // Where something that moves is.
-  if (["mousemove", "pointermove", "drag", "dragover"].includes(type!)) return `${type} ${target}`;
-  // Whether the window has the focus: it goes to and fro as Tab leaves the page.
-  return target === "window" ? target : null;
-}
-
 function withoutRepetitions(events: readonly string[]): string[] {
   const kept: string[] = [];
   for (const event of events) {
-    const what = repeated(event);
-    if (what !== null) {
-      const older = kept.findLastIndex((each) => repeated(each) === what);
-      if (older > kept.findLastIndex((each) => repeated(each) === null)) kept.splice(older, 1);
+    const move = MOVES.exec(event)?.[0];
+    if (move !== undefined) {
+      const older = kept.findLastIndex((each) => each.startsWith(move));
+      if (older > kept.findLastIndex((each) => !MOVES.test(each))) kept.splice(older, 1);
     }
     kept.push(event);
   }

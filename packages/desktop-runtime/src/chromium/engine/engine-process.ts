@@ -148,6 +148,10 @@ export class EngineProcess {
   }
 }
 
+/** A headless engine finds no mouse, and pages would leave out what shows under one: it can point exactly, and hover. */
+const WITH_MOUSE =
+  "--blink-settings=primaryHoverType=2,availableHoverTypes=2,primaryPointerType=4,availablePointerTypes=4";
+
 function engineArguments({ directory, name, headless, portBoundCookies }: EngineOptions): string[] {
   return [
     // Never a port: through it every local process could read the account cookies.
@@ -168,7 +172,7 @@ function engineArguments({ directory, name, headless, portBoundCookies }: Engine
     // With it, going back would show an old document without any request to judge.
     "--disable-back-forward-cache",
     `--enable-features=MessagePortCloseEvent${portBoundCookies ? ",EnablePortBoundCookies" : ""}`,
-    ...(headless ? ["--headless=new"] : []),
+    ...(headless ? ["--headless=new", WITH_MOUSE] : []),
     ...(headless && plainUserAgent !== undefined ? [`--user-agent=${plainUserAgent}`] : []),
     ...unboxedForRoot(),
   ];

@@ -338,6 +338,7 @@ test("a page fills its element again after each change of its size, and is never
 test("the pointer looks like what it can do at its place", async (t) => {
   const page = await real.openPage(t, site.url("/"));
   const guest = (await show(page, site.url("/things"))) as EnginePage;
+  assert.equal(await run(guest, `matchMedia("(hover: hover) and (pointer: fine)").matches`), true);
   let seen = "";
   guest.document!.on("hover", (look) => {
     seen = JSON.parse(look).cursor;

@@ -120,10 +120,11 @@ async function showPlain(directory: string, address: string, size: Heard["size"]
     ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),
   ];
   const env = { ...process.env, XDG_CONFIG_HOME: directory };
-  const engine = spawn(findEngine()!, [...options, address], { env, stdio: "ignore" });
+  const engine = spawn(findEngine()!, [...options, address], { env, stdio: "ignore", detached: true });
   const ended = once(engine, "exit");
   return async () => {
-    engine.kill();
+    // With all that it has started: else one of these goes on to write into its profile.
+    process.kill(-engine.pid!, "SIGKILL");
     await ended;
   };
 }

@@ -18,7 +18,11 @@ export function followFocus(): void {
   let bringSelectionBack = () => {};
   const beginTabs = tabStarter();
   const leave = () => {
-    if (!document.hasFocus()) return;
+    if (!document.hasFocus()) {
+      // After Tab has led out of the page, the engine may give it the focus back once more.
+      addEventListener("focus", giveFocusAway, { once: true });
+      return;
+    }
     left = innermostActive();
     bringSelectionBack = keepSelection(left?.ownerDocument ?? document);
     giveFocusAway();
@@ -37,6 +41,7 @@ export function followFocus(): void {
   };
   Object.assign(globalThis, {
     quillmoorFocus(where: Whereabouts): void {
+      removeEventListener("focus", giveFocusAway);
       if (where === "away") leave();
       else if (where === "before" || where === "behind") beginTabs(where);
       else comeBack(where === "pressing");

@@ -6,7 +6,7 @@ import type { DesktopState } from "../desktop-state.ts";
 
 /**
  * The texts that the desktop shows itself: English where they are shown, and Chinese from the one catalog. Those around
- * web pages are in `chromium/guest/guest-questions.ts` and `chromium/page-world/guests.ts` of the desktop runtime.
+ * web pages are in `chromium/guest/guest-questions.ts` and `chromium/page-world/guest-element/guests.ts` of the desktop runtime.
  */
 export function createDesktopLocaleRuntime(): LocaleRuntime {
   return new LocaleRuntime([

@@ -2,7 +2,7 @@ import { fillClipboard } from "../engine/engine-clipboard.ts";
 import type { EnginePage } from "../page/page.ts";
 import type { ClipboardContent, ClipboardTexts } from "../page-world/clipboard.ts";
 import { clipboardKey } from "../page-world/clipboard-keys.ts";
-import type { Pasted } from "../page-world/guest-pastes.ts";
+import type { Pasted } from "../page-world/guest-element/guest-pastes.ts";
 
 /** So long after a key or a click, a page may copy. As in any browser: else it could take the clipboard at any time. */
 const LENT_MS = 5000;

@@ -1,7 +1,7 @@
 import { setTimeout as delay } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import type { Session } from "../engine/pipe-client.ts";
-import type { GuestInput } from "../page-world/guest-input.ts";
+import type { GuestInput } from "../page-world/guest-element/guest-input.ts";
 import type { GuestFrames } from "./guest-frames.ts";
 
 type Mouse = Protocol.Input.DispatchMouseEventRequest;

@@ -1,7 +1,7 @@
 import type { Protocol } from "devtools-protocol";
 import type { Session } from "../engine/pipe-client.ts";
 import type { EnginePage } from "../page/page.ts";
-import type { GuestLook } from "../page-world/guests.ts";
+import type { GuestLook } from "../page-world/guest-element/guests.ts";
 import { setBounds } from "../window/window-bounds.ts";
 
 /** When no picture has come for so long, the engine takes the last one again. */

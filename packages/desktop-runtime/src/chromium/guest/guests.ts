@@ -1,6 +1,6 @@
 import { isPartitionName } from "../../partition-directory.ts";
 import type { EnginePage } from "../page/page.ts";
-import type { GuestRequest } from "../page-world/guests.ts";
+import type { GuestRequest } from "../page-world/guest-element/guests.ts";
 import { firstWord } from "../page-world/pieces.ts";
 import { Guest, type GuestHome } from "./guest.ts";
 

@@ -5,8 +5,8 @@ import { listenToPage } from "./bridge.ts";
 import { copyForDesktop } from "./clipboard.ts";
 import { askBeforeClosing } from "./closing.ts";
 import { showDialogs } from "./dialogs.ts";
-import { serveAsGuest } from "./guest-page.ts";
-import { showGuests } from "./guests.ts";
+import { showGuests } from "./guest-element/guests.ts";
+import { serveAsGuest } from "./guest-page/guest-page.ts";
 import { hearDesktop, onDesktop, tellDesktop } from "./line.ts";
 import { MAY_EVENT, PERMISSION_EVENT } from "./page-events.ts";
 

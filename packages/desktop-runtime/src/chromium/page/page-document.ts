@@ -2,7 +2,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import { Emitter } from "../../emitter.ts";
 import type { Session } from "../engine/pipe-client.ts";
 import type { ClipboardContent } from "../page-world/clipboard.ts";
-import type { Whereabouts } from "../page-world/guest-focus.ts";
+import type { Whereabouts } from "../page-world/guest-page/guest-focus.ts";
 import type { PageWorldOptions } from "../page-world/page-world.page.ts";
 import { pageWorldSource } from "../page-world/page-world.ts";
 import { type Asked, cut, firstWord, Joiner, type Said, type Told } from "../page-world/pieces.ts";

@@ -1,5 +1,5 @@
 /// <reference lib="dom" />
-import { tellDesktop } from "./line.ts";
+import { tellDesktop } from "../line.ts";
 
 /** A part of a page that goes along with the mouse: where it began, seen from the mouse, and its size. */
 export interface Dragged {

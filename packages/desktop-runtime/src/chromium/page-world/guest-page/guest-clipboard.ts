@@ -1,7 +1,7 @@
 /// <reference lib="dom" />
-import { type ClipboardContent, copy, picturesIn, textsIn } from "./clipboard.ts";
-import { CLIPBOARD_KEYS } from "./clipboard-keys.ts";
-import { tellDesktop } from "./line.ts";
+import { type ClipboardContent, copy, picturesIn, textsIn } from "../clipboard.ts";
+import { CLIPBOARD_KEYS } from "../clipboard-keys.ts";
+import { tellDesktop } from "../line.ts";
 
 /** No person copies more, but a page may put any text in the place of what they copy. */
 const MAX_COPY_LENGTH = 50_000_000;

@@ -1,5 +1,5 @@
 /// <reference lib="dom" />
-import { tellDesktop } from "./line.ts";
+import { tellDesktop } from "../line.ts";
 
 /** What the pointer of the person looks like over a page, and what is written beside it. */
 export interface Hover {

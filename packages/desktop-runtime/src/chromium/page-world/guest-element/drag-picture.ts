@@ -1,5 +1,5 @@
 /// <reference lib="dom" />
-import type { Dragged } from "./guest-drags.ts";
+import type { Dragged } from "../guest-page/guest-drags.ts";
 
 /** What a guest's page lets go along with the mouse, cut out of the page's last picture. */
 export class DragPicture {

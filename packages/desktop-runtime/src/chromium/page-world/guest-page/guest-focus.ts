@@ -1,5 +1,5 @@
 /// <reference lib="dom" />
-import { tellDesktop } from "./line.ts";
+import { tellDesktop } from "../line.ts";
 
 /**
  * Where the person is: elsewhere, or in the page. There, they are back where they were, press something just now, or come with Tab,

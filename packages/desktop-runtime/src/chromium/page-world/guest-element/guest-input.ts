@@ -1,6 +1,6 @@
 /// <reference lib="dom" />
 import type { Protocol } from "devtools-protocol";
-import type { Whereabouts } from "./guest-focus.ts";
+import type { Whereabouts } from "../guest-page/guest-focus.ts";
 
 export interface GuestInput {
   method: "Input.dispatchMouseEvent" | "Input.dispatchKeyEvent" | "Input.insertText" | "Input.imeSetComposition";

@@ -1,12 +1,12 @@
 /// <reference lib="dom" />
 
+import type { Dragged } from "../guest-page/guest-drags.ts";
+import type { Hover } from "../guest-page/guest-hover.ts";
+import { onDesktop, tellDesktop } from "../line.ts";
+import { firstWord } from "../pieces.ts";
 import { DragPicture } from "./drag-picture.ts";
-import type { Dragged } from "./guest-drags.ts";
-import type { Hover } from "./guest-hover.ts";
 import { passOnFocus, passOnKeys, passOnMouse } from "./guest-input.ts";
 import { inOrder, passOnPastes } from "./guest-pastes.ts";
-import { onDesktop, tellDesktop } from "./line.ts";
-import { firstWord } from "./pieces.ts";
 
 const NAME = "quillmoor-guest";
 

@@ -1,10 +1,11 @@
 /// <reference lib="dom" />
+
+import { tellDesktop } from "../line.ts";
 import { lendClipboard } from "./guest-clipboard.ts";
 import { reportDrags } from "./guest-drags.ts";
 import { followFocus, keepFieldOfFrame, reportEnds } from "./guest-focus.ts";
 import { reportHover } from "./guest-hover.ts";
 import { drawLists } from "./guest-lists.ts";
-import { tellDesktop } from "./line.ts";
 
 /** What a page needs because it is only a picture: for the person, it is in another window's clipboard and screen. */
 export function serveAsGuest(): void {

@@ -1,6 +1,6 @@
 /// <reference lib="dom" />
-import { type ClipboardTexts, picturesIn, textsIn } from "./clipboard.ts";
-import { clipboardKey } from "./clipboard-keys.ts";
+import { type ClipboardTexts, picturesIn, textsIn } from "../clipboard.ts";
+import { clipboardKey } from "../clipboard-keys.ts";
 import { type GuestInput, isPasteKey, keyInput, type Tell } from "./guest-input.ts";
 
 /** What a person pastes. */

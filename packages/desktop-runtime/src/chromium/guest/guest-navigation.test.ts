@@ -275,6 +275,36 @@ test("the last wish counts: an address after a step back, and each of several st
   }
 });
 
+test("an address is shown that is chosen while the page goes back to an empty one", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  await show(page, site.url("/red"));
+  // When the engine forgets what it was told last, only it knows.
+  for (let after = 0; after < 50; after += 5) {
+    for (const url of ["about:blank", site.url("/editor")]) {
+      await visit(page, url);
+      await shows(page, url);
+    }
+    await go(page, "back");
+    await pause(after);
+    await visit(page, site.url("/next"));
+    await shows(page, site.url("/next"));
+  }
+});
+
+test("an address that is chosen twice is asked for once, and has loaded when it is there", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/red"));
+  const release = await untilHeld(visit(page, site.url("/held")));
+  const before = site.requests.length;
+  const loaded = guest.load(site.url("/held"));
+  // By its answer, the engine has heard the second wish too.
+  await guest.debugger.send("Page.getNavigationHistory");
+  release();
+  await loaded;
+  assert.equal(guest.url(), site.url("/held"));
+  assert.equal(site.requests.length, before);
+});
+
 test("a new document is known as the person's choice, or as the page's own", async (t) => {
   const page = await real.openPage(t, site.url("/"));
   const guest = await show(page, site.url("/red"));

@@ -22,6 +22,8 @@ export interface NavigationEvents extends PageEvents {
 /** What the main frame of a page shows, and what is on its way there. */
 export class PageNavigation implements PageGuard {
   url = "about:blank";
+  /** It has shown nothing yet but an empty page. */
+  isNew = true;
   loading = false;
   /** The document that is on its way. */
   next: NextDocument | null = null;
@@ -91,11 +93,6 @@ export class PageNavigation implements PageGuard {
       if (this.next?.state === "leaving") this.end(this.next, "lost");
     });
     session.on("ended", () => this.#rest());
-  }
-
-  /** It has shown nothing yet. */
-  get isNew(): boolean {
-    return this.url === "about:blank";
   }
 
   /** Where the page is to go, while it still shows something else. */
@@ -215,6 +212,7 @@ export class PageNavigation implements PageGuard {
     // Whether the old document may be left, nobody says any more.
     if (this.next?.state === "leaving" && !this.isNew) this.end(this.next, "lost");
     this.url = unreachableUrl ?? url + (urlFragment ?? "");
+    if (this.url !== "about:blank") this.isNew = false;
     this.wantsAway = false;
     this.#page.emit("loaded");
   }

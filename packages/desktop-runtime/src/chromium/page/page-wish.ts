@@ -104,6 +104,8 @@ export class PageWish {
     do {
       await this.#makeRoom();
       if (this.#isOver) return;
+      // The engine may still hold on to the last try, and would take this one for the same.
+      if (tries > 0) this.#session.request("Page.stopLoading", [], () => {});
       ending = await this.#go();
       tries++;
     } while ((ending === "lost" || ending === "left") && tries < MOST_TRIES);
@@ -187,8 +189,13 @@ export class PageWish {
 
   /** The engine has all that it needs. Also where nothing answers, a document comes, which says so. */
   #hear({ errorText, isDownload }: Protocol.Page.NavigateResponse): void {
-    this.#failure = errorText ?? null;
     const { next } = this.#frame;
+    // It asks for nothing twice: an older wish for the same address has begun this.
+    if (this.document === null && next?.isAt(this.url)) {
+      this.begin(next);
+      return;
+    }
+    this.#failure = errorText ?? null;
     if (next === null || next !== this.document) return;
     if (isDownload) this.#frame.end(next, "none");
     else if (errorText === "net::ERR_ABORTED") this.#frame.end(next, "lost");

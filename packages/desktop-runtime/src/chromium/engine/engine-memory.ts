@@ -1,7 +1,8 @@
 // What Chromium remembers from one window or start to the next, and shouldn't.
 import { createHash } from "node:crypto";
-import { readFileSync } from "node:fs";
+import { readFileSync, readlinkSync, rmSync } from "node:fs";
 import { rm } from "node:fs/promises";
+import { hostname } from "node:os";
 import { join } from "node:path";
 import { replacePrivateFile } from "@quillmoor/private-files/private-files";
 
@@ -63,6 +64,20 @@ export function askForNoPassword(directory: string): void {
   rewrite<State>(join(directory, "Local State"), (state) => {
     state.auth = { ...state.auth, schemes: "negotiate" };
   });
+}
+
+/**
+ * An engine that was killed leaves its lock behind, which names the computer. After that has got another name, the next
+ * engine would take that for one on another computer, and ask the person. But the profile is ours, and so is its directory.
+ */
+export function forgetOtherComputer(directory: string): void {
+  const lock = join(directory, "SingletonLock");
+  try {
+    const computer = readlinkSync(lock).replace(/-\d+$/, "");
+    if (computer !== hostname()) rmSync(lock);
+  } catch {
+    // There is none.
+  }
 }
 
 /** Changes a file of the engine. One that isn't there yet, or that the engine couldn't read either, counts as empty. */

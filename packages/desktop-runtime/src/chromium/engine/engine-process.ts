@@ -5,7 +5,7 @@ import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout as delay } from "node:timers/promises";
 import { utf8Environment } from "../../linux/utf8-environment.ts";
-import { askForNoPassword, CRASH_REPORTS, forgetLooks, forgetReports } from "./engine-memory.ts";
+import { askForNoPassword, CRASH_REPORTS, forgetLooks, forgetOtherComputer, forgetReports } from "./engine-memory.ts";
 import { findEngine } from "./find-engine.ts";
 import { PipeClient } from "./pipe-client.ts";
 
@@ -48,6 +48,7 @@ export class EngineProcess {
     const deadline = performance.now() + DIRECTORY_PATIENCE_MS;
     mkdirSync(options.directory, { recursive: true, mode: 0o700 });
     forgetLooks(options.directory);
+    forgetOtherComputer(options.directory);
     if (options.headless) askForNoPassword(options.directory);
     for (;;) {
       const engine = new EngineProcess(options);

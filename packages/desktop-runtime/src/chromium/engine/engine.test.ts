@@ -1,8 +1,8 @@
 import assert from "node:assert/strict";
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { symlinkSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
 import { after, before, type TestContext, test } from "node:test";
 import { setTimeout as delay } from "node:timers/promises";
 import { fileURLToPath } from "node:url";
@@ -11,8 +11,10 @@ import type { AppWindow } from "../../contract/window.ts";
 import { openDesktopRuntime } from "../../open.ts";
 import { type PageServer, servePages } from "../../testing/serve-pages.ts";
 import { enginesIn, realRuntime, run } from "../real-runtime.fixture.ts";
+import { findEngine } from "./find-engine.ts";
 import { EnginePartition } from "./partition.ts";
 
+const installed = findEngine();
 const real = realRuntime();
 let site: PageServer;
 
@@ -89,13 +91,29 @@ test("pages can store things below a folder with an accent, also where no locale
   await partition.end();
 });
 
-/** A window whose engine is looked for on the given path. */
-function createWindowWith(t: TestContext, programs: string): AppWindow {
+test("what a killed engine has left keeps nobody out after the computer has got another name", {
+  // The tests' engine has no such lock.
+  skip: installed === null && "Chromium isn't installed",
+}, async (t) => {
+  const directory = temporaryDirectory(t);
+  symlinkSync("another-name-7", join(directory, "SingletonLock"));
+  lookForEngineIn(t, dirname(installed!));
+  const partition = new EnginePartition({ directory, name: "quillmoor-test", headless: true, portBoundCookies: false });
+  await real.openPage(t, site.url("/"), { partition });
+  await partition.end();
+});
+
+function lookForEngineIn(t: TestContext, programs: string): void {
   const path = process.env.PATH!;
   t.after(() => {
     process.env.PATH = path;
   });
   process.env.PATH = programs;
+}
+
+/** A window whose engine is looked for on the given path. */
+function createWindowWith(t: TestContext, programs: string): AppWindow {
+  lookForEngineIn(t, programs);
   return real.runtime.createWindow({
     title: "Test",
     bounds: { width: 400, height: 300 },

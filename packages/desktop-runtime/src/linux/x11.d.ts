@@ -14,6 +14,7 @@ declare module "x11" {
     ReparentWindow(window: number, parent: number, x: number, y: number): void;
     ChangeProperty(mode: 0, window: number, name: number, type: number, bits: 32, data: Buffer): void;
     InternAtom(onlyIfExists: boolean, name: string, done: Done<number>): void;
+    GetInputFocus(done: Done<{ focus: number }>): void;
     GetGeometry(window: number, done: Done<{ xPos: number; yPos: number }>): void;
     GetProperty(
       deleted: 0,

@@ -3,6 +3,7 @@ import type { Point, Rect, Size } from "../../contract/geometry.ts";
 import type { AppWindow, WindowEvents, WindowOptions } from "../../contract/window.ts";
 import { Emitter } from "../../emitter.ts";
 import { HiddenWindow } from "../../linux/hidden-window.ts";
+import { hasKeys } from "../../linux/x-screen.ts";
 import { windowNames } from "../engine/engine.ts";
 import { isEmptyWindow } from "../engine/engine-memory.ts";
 import type { Session } from "../engine/pipe-client.ts";
@@ -209,8 +210,7 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
     this.#content = { width, height };
     if (focused === this.focused && visible === this.visible) return;
     const blurred = this.focused && !focused;
-    // Chromium gives a window that comes back from the taskbar the focus, but not its page.
-    if (visible && !this.visible && this.minimized) this.#change((session) => session.send("Page.bringToFront"));
+    if (visible && !this.visible && !focused) this.#change(takeKeys);
     this.focused = focused;
     this.visible = visible;
     this.emit("lookChange");
@@ -267,6 +267,12 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
 /** The close button asks only a page that somebody has used. */
 async function touch(session: Session): Promise<void> {
   await session.send("Runtime.evaluate", { expression: "0", userGesture: true });
+}
+
+/** The X server may give a window the person's keys before it is back from the taskbar. Chromium then keeps them from its page. */
+async function takeKeys(session: Session): Promise<void> {
+  const name = windowNames.get(session);
+  if (name !== undefined && (await hasKeys(name))) await session.send("Page.bringToFront");
 }
 
 async function paint(session: Session, color: string | undefined): Promise<void> {

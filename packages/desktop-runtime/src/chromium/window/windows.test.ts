@@ -154,9 +154,9 @@ function testPerson(): void {
     const window = (await real.openPage(t, site.url("/"))).window!;
     if (!window.focused) await change(window, "lookChange", () => window.focused);
     const name = xdotool("getactivewindow");
-    const minimized = change(window, "lookChange", () => window.minimized);
+    const gone = change(window, "lookChange", () => !window.visible);
     xdotool("windowminimize", name);
-    await minimized;
+    await gone;
     const back = change(window, "lookChange", () => window.focused);
     xdotool("windowactivate", name);
     await back;

@@ -17,6 +17,8 @@ export interface EngineOptions {
   headless: boolean;
   /** For each port of a host cookies of its own. */
   portBoundCookies: boolean;
+  /** Without windows, a page may close itself, whatever was shown in its place before. */
+  pagesMayClose?: boolean;
 }
 
 /** An engine that hasn't given its first answer by then never will. One that finds a hanging engine needs over 20 s. */
@@ -150,10 +152,10 @@ export class EngineProcess {
 }
 
 /** A headless engine finds no mouse, and pages would leave out what shows under one: it can point exactly, and hover. */
-const WITH_MOUSE =
-  "--blink-settings=primaryHoverType=2,availableHoverTypes=2,primaryPointerType=4,availablePointerTypes=4";
+const WITH_MOUSE = "primaryHoverType=2,availableHoverTypes=2,primaryPointerType=4,availablePointerTypes=4";
 
-function engineArguments({ directory, name, headless, portBoundCookies }: EngineOptions): string[] {
+function engineArguments(options: EngineOptions): string[] {
+  const { directory, name, headless, portBoundCookies, pagesMayClose = false } = options;
   return [
     // Never a port: through it every local process could read the account cookies.
     "--remote-debugging-pipe",
@@ -173,7 +175,9 @@ function engineArguments({ directory, name, headless, portBoundCookies }: Engine
     // With it, going back would show an old document without any request to judge.
     "--disable-back-forward-cache",
     `--enable-features=MessagePortCloseEvent${portBoundCookies ? ",EnablePortBoundCookies" : ""}`,
-    ...(headless ? ["--headless=new", WITH_MOUSE] : []),
+    ...(headless
+      ? ["--headless=new", `--blink-settings=${WITH_MOUSE},allowScriptsToCloseWindows=${pagesMayClose}`]
+      : []),
     ...(headless && plainUserAgent !== undefined ? [`--user-agent=${plainUserAgent}`] : []),
     ...unboxedForRoot(),
   ];

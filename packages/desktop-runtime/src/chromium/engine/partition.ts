@@ -23,6 +23,8 @@ interface OpenPage {
 export class EnginePartition implements Partition {
   readonly storagePath: string;
   permissions: PermissionPolicy | null = null;
+  /** For its next engine. */
+  pagesMayClose = false;
   readonly #options: EngineOptions;
   readonly #pages = new Set<OpenPage>();
   /** Whoever needs the engine: pages, calls that are under way, listeners. */
@@ -181,7 +183,7 @@ export class EnginePartition implements Partition {
 
   async #start(): Promise<Engine> {
     await this.#ended;
-    const engine = await Engine.start(this.#options);
+    const engine = await Engine.start({ ...this.#options, pagesMayClose: this.pagesMayClose });
     if (this.#sessionCookies.length > 0) {
       await engine.browser.send("Storage.setCookies", { cookies: this.#sessionCookies });
     }

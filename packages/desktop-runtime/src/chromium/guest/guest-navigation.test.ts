@@ -408,6 +408,26 @@ test("an element hears that its page has closed itself, and not that it was lost
   }
 });
 
+test("a page closes the tab that another one has opened, also after several steps, and never the person's own", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const opener = await show(page, site.url("/red"));
+  const wanted = new Promise((resolve) => opener.on("newWindow", resolve));
+  await run(opener, `open("/blue"); 0`);
+  await wanted;
+  for (const [tab, mayClose] of [
+    ["opened", true],
+    ["own", false],
+  ] as const) {
+    const guest = await show(page, site.url("/blue"), { tab });
+    const closed = new Promise<void>((resolve) => guest.on("destroyed", resolve));
+    await run(guest, `location.href = "/next"; 0`);
+    await arrival(guest, site.url("/next"));
+    const later = run(guest, "close(); new Promise((resolve) => setTimeout(resolve))").catch(() => {}); // It may go with the page.
+    await (mayClose ? closed : later);
+    assert.equal(guest.destroyed, mayClose);
+  }
+});
+
 test("a page is left although a frame of another site hangs when it is asked", async (t) => {
   const page = await real.openPage(t, site.url("/"));
   await show(page, site.url("/framing", "a.localhost"));

@@ -8,13 +8,22 @@ import { Guest, type GuestHome } from "./guest.ts";
 export function allowGuests(owner: EnginePage, home: GuestHome): void {
   owner.on("document", (document) => {
     const elements = new Map<string, GuestElement>();
+    /** Where a page has wanted a window last. The tab that begins there is that window, and its pages may close it. */
+    let wanted: string | null = null;
 
     const attach = (name: string, request: GuestRequest): Guest | null => {
       if (!isPartitionName(request.partition) || owner.emit("guestRequest", request)) return null;
-      const guest = new Guest(home, home.partition(request.partition), owner, document, name);
+      const partition = home.partition(request.partition);
+      if (request.src === wanted) partition.pagesMayClose = true;
+      wanted = null;
+      const guest = new Guest(home, partition, owner, document, name);
       for (const end of ["rendererGone", "destroyed"] as const) {
         guest.page.on(end, () => document.say("guest-lost", name));
       }
+      // What the person opens by a key or a button of the mouse is theirs.
+      guest.page.on("newWindow", ({ url, background }) => {
+        if (!background) wanted = url;
+      });
       guest.page.on("closed", () => document.say("guest-closed", name));
       owner.emit("guestAttached", guest.page);
       guest.page.session.catch(() => guest.page.close()); // It never had an engine.

@@ -13,6 +13,14 @@ export interface DesktopBridge {
     load(key: string): Promise<{ readonly revision: number; readonly valueJson: string } | null>;
     compareAndSet(key: string, expectedRevision: number, valueJson: string): Promise<{ readonly outcome: string }>;
   };
+  readonly clientResources: {
+    read(key: ClientResourceKey): Promise<{ readonly revision: number; readonly value: string } | null>;
+    compareAndSet(
+      key: ClientResourceKey,
+      revision: number,
+      record: { readonly version: 1; readonly savedAt: number; readonly value: string },
+    ): Promise<boolean>;
+  };
   readonly relay: {
     invoke(action: "status"): Promise<RelayStatus>;
     consumePairUrls(): Promise<string[]>;
@@ -43,6 +51,13 @@ export interface DesktopBridge {
     onNewWindow(listener: (request: { readonly url: string; readonly background: boolean }) => void): () => void;
   };
   setWindowAppearance(appearance: { themeSource: "system"; resolvedTheme: "light" | "dark" }): void;
+}
+
+interface ClientResourceKey {
+  readonly namespace: string;
+  readonly name: string;
+  readonly id: string;
+  readonly authority: "local";
 }
 
 export interface RelayStatus {

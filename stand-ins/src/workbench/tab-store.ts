@@ -1,5 +1,6 @@
 import { browserMetadataKeys } from "@quillmoor/workbench-runtime/browser-metadata-keys";
 import type { DesktopBridge } from "./desktop-bridge.ts";
+import { NewestWriter } from "./newest-writer.ts";
 
 const { tabs: TABS, storage: STORAGE, retiredStorage: RETIRED } = browserMetadataKeys;
 
@@ -27,8 +28,7 @@ export function storageIdOf(tabId: string): string {
 /** Keeps the tabs for the next start. */
 export class TabStore {
   readonly #state: DesktopBridge["browserState"];
-  #next: StoredTabs | null = null;
-  #isWriting = false;
+  readonly #writer = new NewestWriter((tabs: StoredTabs) => this.#write(tabs));
 
   constructor(state: DesktopBridge["browserState"]) {
     this.#state = state;
@@ -39,22 +39,8 @@ export class TabStore {
     return text === undefined ? { isOpen: false, selected: null, tabs: [] } : JSON.parse(text);
   }
 
-  /** Only the newest state is written, when there are many at once. */
-  async save(tabs: StoredTabs): Promise<void> {
-    this.#next = tabs;
-    if (this.#isWriting) return;
-    this.#isWriting = true;
-    try {
-      for (let next = this.#take(); next; next = this.#take()) await this.#write(next);
-    } finally {
-      this.#isWriting = false;
-    }
-  }
-
-  #take(): StoredTabs | null {
-    const next = this.#next;
-    this.#next = null;
-    return next;
+  save(tabs: StoredTabs): Promise<void> {
+    return this.#writer.save(tabs);
   }
 
   /** The desktop learns too where open tabs have their data, and where closed ones have left some that it may clear. */

@@ -9,7 +9,7 @@ test("a turn that ends before its conversation is open is over", async () => {
   line.ask = async (method) => {
     throw new Error(`${method} has no channel yet`);
   };
-  const talk = new Talk(line, new Memory(), () => {});
+  const talk = new Talk(line, new Outbox(), () => {});
   talk.turnStarted();
   await talk.turnCompleted();
   assert.equal(talk.isWorking, false);
@@ -29,7 +29,7 @@ test("while a bot works, what was cut off before isn't shown as its work", async
     "request/get": { state: "injected" },
   };
   line.ask = async (method) => answers[method];
-  const talk = new Talk(line, new Memory(), () => {});
+  const talk = new Talk(line, new Outbox(), () => {});
   await talk.resume({ botId: "bot", botName: "Helper" });
   talk.turnStarted();
   const roads = talk.shown(textsFor("en")).map(({ road }) => road?.text);
@@ -37,7 +37,7 @@ test("while a bot works, what was cut off before isn't shown as its work", async
 });
 
 test("a text that waits for the daemon is sent after a reload, under the key that it had", async () => {
-  const memory = new Memory();
+  const outbox = new Outbox();
   const sent: unknown[] = [];
   const open = (isLost: boolean) => {
     const line = new DaemonLine({ connected() {}, lost() {}, notice() {} });
@@ -47,7 +47,7 @@ test("a text that waits for the daemon is sent after a reload, under the key tha
       sent.push(params);
       if (isLost) throw new LineLost();
     };
-    return new Talk(line, memory, () => {});
+    return new Talk(line, outbox, () => {});
   };
   const bot = { botId: "bot", botName: "Helper" };
   const left = open(true);
@@ -65,15 +65,10 @@ test("a text that waits for the daemon is sent after a reload, under the key tha
   assert.deepEqual(sent[1], sent[0]);
 });
 
-/** What the page's storage keeps. */
-class Memory extends Map<string, string> {
-  getItem(key: string): string | null {
-    return this.get(key) ?? null;
-  }
-  setItem(key: string, text: string): void {
-    this.set(key, text);
-  }
-  removeItem(key: string): void {
-    this.delete(key);
+/** What is kept over a reload. */
+class Outbox {
+  text = "";
+  keep(text: string): void {
+    this.text = text;
   }
 }

@@ -5,8 +5,8 @@ import type {
 } from "@quillmoor/access-control/channels/channel-records";
 import type { ExecutionState } from "@quillmoor/access-control/ledger/ledger-rows";
 import { type DaemonLine, LineLost } from "./daemon-line.ts";
+import type { KeptText } from "./kept-text.ts";
 import type { ShownMessage } from "./message-log.ts";
-import { type ReloadMemory, remember } from "./reload-memory.ts";
 import type { Texts } from "./texts.ts";
 
 /** A text that the daemon hasn't confirmed. It keeps its key, so that it is recorded once however often it is sent. */
@@ -29,7 +29,7 @@ const STEPS: Partial<Record<ExecutionState, number>> = { accepted: 1, transferri
 /** The conversation with a bot, as the page knows it. */
 export class Talk {
   readonly #line: DaemonLine;
-  readonly #memory: ReloadMemory;
+  readonly #outbox: Pick<KeptText, "text" | "keep">;
   readonly #onChange: () => void;
   readonly #messages = new Map<number, ChannelMessageView>();
   readonly #requests = new Map<string, Request>();
@@ -44,10 +44,10 @@ export class Talk {
   #reading: Promise<void> = Promise.resolve();
   #nextLook: ReturnType<typeof setTimeout> | undefined;
 
-  constructor(line: DaemonLine, memory: ReloadMemory, onChange: () => void) {
+  constructor(line: DaemonLine, outbox: Pick<KeptText, "text" | "keep">, onChange: () => void) {
     this.#line = line;
-    this.#memory = memory;
-    this.#unsent = JSON.parse(memory.getItem("unsent") ?? "[]");
+    this.#outbox = outbox;
+    this.#unsent = JSON.parse(outbox.text || "[]");
     this.#onChange = onChange;
   }
 
@@ -154,7 +154,7 @@ export class Talk {
 
   /** A refused text has been told, and isn't sent again. */
   #keepWaiting(): void {
-    remember(this.#memory, "unsent", JSON.stringify(this.#unsent.filter(isWaiting)));
+    this.#outbox.keep(JSON.stringify(this.#unsent.filter(isWaiting)));
   }
 
   async #send(unsent: Unsent): Promise<void> {

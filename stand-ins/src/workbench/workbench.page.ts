@@ -16,5 +16,5 @@ addEventListener("unhandledrejection", ({ reason }) => report(reason));
 const outside = document.getElementById("outside")!;
 const desktop = globalThis.quillmoorDesktop;
 outside.hidden = desktop !== undefined;
-if (desktop) void new Workbench(desktop).start();
+if (desktop) void Workbench.open(desktop);
 else outside.querySelector("p")!.textContent = textsFor(navigator.language).outside;

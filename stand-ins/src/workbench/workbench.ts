@@ -4,8 +4,8 @@ import { Browser } from "./browser.ts";
 import { DaemonLine } from "./daemon-line.ts";
 import type { DesktopBridge, RelayStatus } from "./desktop-bridge.ts";
 import { element } from "./element.ts";
+import { KeptText } from "./kept-text.ts";
 import { MessageLog, setText, shortTime } from "./message-log.ts";
-import { remember } from "./reload-memory.ts";
 import { ignoreLostLine, Talk } from "./talk.ts";
 import { type Texts, textsFor } from "./texts.ts";
 
@@ -16,6 +16,7 @@ const LANGUAGE = "locale.override";
 export class Workbench {
   readonly #desktop: DesktopBridge;
   readonly #line: DaemonLine;
+  readonly #draft: KeptText;
   readonly #talk: Talk;
   readonly #browser: Browser;
   readonly #log = new MessageLog(element("messages"), element("welcome"));
@@ -25,8 +26,17 @@ export class Workbench {
   /** Who is signed in; null for nobody, undefined as long as it isn't known. */
   #person: string | null | undefined;
 
-  constructor(desktop: DesktopBridge) {
+  static async open(desktop: DesktopBridge): Promise<void> {
+    const [draft, outbox] = await Promise.all([
+      KeptText.read(desktop.clientResources, "conversation-draft"),
+      KeptText.read(desktop.clientResources, "conversation-outbox"),
+    ]);
+    await new Workbench(desktop, draft, outbox).#start();
+  }
+
+  private constructor(desktop: DesktopBridge, draft: KeptText, outbox: KeptText) {
     this.#desktop = desktop;
+    this.#draft = draft;
     this.#line = new DaemonLine({
       connected: (bot) => {
         this.#connection = "connected";
@@ -42,11 +52,11 @@ export class Workbench {
         else this.#talk.turnCompleted().catch(ignoreLostLine);
       },
     });
-    this.#talk = new Talk(this.#line, sessionStorage, () => this.#show());
+    this.#talk = new Talk(this.#line, outbox, () => this.#show());
     this.#browser = new Browser(desktop, this.#texts, (text) => this.#notify(() => text));
   }
 
-  async start(): Promise<void> {
+  async #start(): Promise<void> {
     this.#line.open();
     this.#followColours();
     this.#takeTexts();
@@ -67,10 +77,10 @@ export class Workbench {
     const form = element<HTMLFormElement>("write");
     const field = element<HTMLTextAreaElement>("text");
     const send = element<HTMLButtonElement>("send");
-    field.value = sessionStorage.getItem("draft") ?? "";
+    field.value = this.#draft.text;
     const follow = () => {
       send.disabled = field.value.trim() === "";
-      remember(sessionStorage, "draft", field.value);
+      this.#draft.keep(field.value);
     };
     field.addEventListener("input", follow);
     field.addEventListener("keydown", (event) => {
@@ -84,10 +94,11 @@ export class Workbench {
       const text = writable(field.value).trim();
       if (text === "") return;
       if (text.length > MAX_CONTENT) return this.#notify((texts) => texts.tooLong(MAX_CONTENT));
+      // Before it leaves the draft: whatever ends meanwhile, it is kept.
+      this.#talk.send(text).catch(ignoreLostLine);
       field.value = "";
       field.focus();
       follow();
-      this.#talk.send(text).catch(ignoreLostLine);
     });
     follow();
     field.focus();

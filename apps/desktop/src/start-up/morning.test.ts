@@ -84,12 +84,14 @@ test("a person's morning leaves no error on any console or log", async (context)
   await machine.untilQuiet();
 });
 
-test("a tab and what its site may do are there after a restart", async (context) => {
+test("a draft, a tab and what its site may do are there after a restart", async (context) => {
   const site = await servePages({ "/": WEATHER });
   context.after(() => site.close());
   const machine = await TestMachine.open(context);
   const desktop = machine.start();
   const page = await machine.page();
+  await page.focus("textbox", "Message to Helper");
+  await page.write("Is it going to");
   await browse(page, site.url("/"));
   assert.equal(await letAgent(page, "wait", "Position: prompt"), "Done");
   assert.equal(await letAgent(page, "click", "Where am I?"), "Done");
@@ -100,6 +102,7 @@ test("a tab and what its site may do are there after a restart", async (context)
 
   const next = machine.start();
   const reopened = await machine.page();
+  await reopened.holds(`document.getElementById("text").value === "Is it going to"`);
   await reopened.holds(isOpen(site.url("/")));
   assert.equal(await letAgent(reopened, "wait", "Position: granted"), "Done");
   assert.equal(await next.quit(), 0, next.log);

@@ -7,6 +7,7 @@ import { element } from "./element.ts";
 import { setText } from "./message-log.ts";
 import { TabStore } from "./tab-store.ts";
 import type { Texts } from "./texts.ts";
+import { writtenAddress } from "./written-address.ts";
 
 /** Web pages beside the conversation, in tabs. */
 export class Browser {
@@ -88,7 +89,7 @@ export class Browser {
     const address = element<HTMLInputElement>("address");
     address.form!.addEventListener("submit", (event) => {
       event.preventDefault();
-      const url = webAddress(address.value);
+      const url = writtenAddress(address.value);
       // The desktop would refuse it without a word.
       if (!isWebPage(url)) return this.#notify(this.#texts.noWebAddress(address.value));
       this.#selected?.load(url);
@@ -153,15 +154,6 @@ export class Browser {
     // What the person is writing stays.
     if (document.activeElement !== address) address.value = this.#selected?.address ?? "";
   }
-}
-
-/** Of a host alone, the person means its secure page; on this machine there is none. */
-function webAddress(text: string): string {
-  const address = text.trim();
-  // What stands before a port is a host.
-  if (/^[a-z][a-z0-9+.-]*:(?!\d)/i.test(address)) return address;
-  const isLocal = /^(localhost|[^/:]+\.localhost|127\.0\.0\.1|\[::1\])([:/]|$)/i.test(address);
-  return `${isLocal ? "http" : "https"}://${address}`;
 }
 
 function isWebPage(address: string): boolean {

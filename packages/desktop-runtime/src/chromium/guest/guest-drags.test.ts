@@ -16,9 +16,7 @@ before(async () => {
       <script>
         const told = [];
         let times = 0;
-        let isPressed = false;
-        document.onmousedown = () => { isPressed = true; };
-        document.ondragend = ({ dataTransfer }) => { told.push(dataTransfer.dropEffect); isPressed = false; };
+        document.ondragend = ({ dataTransfer }) => told.push(dataTransfer.dropEffect);
         place.ondragover = (event) => { event.preventDefault(); times++; };
         place.ondrop = () => told.push("dropped");
       </script>`,
@@ -31,12 +29,8 @@ test("what is dragged is seen under the mouse, told while it is held still, and 
   const guest = await show(page, site.url("/cards"));
   const mouse = (type: string, y: number) =>
     page.debugger.send("Input.dispatchMouseEvent", { type, x: 50, y, button: "left", buttons: 1, clickCount: 1 });
-  const drag = async () => {
-    await mouse("mousePressed", 50);
-    // No hand is faster. The engine takes along nothing that is pressed and moved at once.
-    await becomes(guest, "isPressed");
-    await mouse("mouseMoved", 250);
-  };
+  // At once, as from a page that was stuck for a moment.
+  const drag = () => Promise.all([mouse("mousePressed", 50), mouse("mouseMoved", 250)]);
 
   const isWhite = async (y: number) => isDeepStrictEqual(await colourAt(page, 50, y), [255, 255, 255]);
   while (await isWhite(50));

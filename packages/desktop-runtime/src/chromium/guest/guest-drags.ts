@@ -26,6 +26,8 @@ export class GuestDrags {
   readonly #show: (dragged: string) => void;
   /** Done when the engine has answered all moves with a button held. Null when there was none since the last click. */
   #moved: Promise<unknown> | null = null;
+  /** Done when the last press was heard: the engine takes nothing along that moves before. */
+  #pressed: Promise<unknown> = Promise.resolve();
   /** Only during a drag. */
   #again: NodeJS.Timeout | null = null;
   /** Whether a page is still to hear that its drag has ended. */
@@ -74,7 +76,9 @@ export class GuestDrags {
     // As in any browser, neither the wheel nor another button does anything meanwhile.
     if (isDragging && ["mouseWheel", "mousePressed"].includes(mouse.type)) return;
     if (isDragging && !isHeld) this.end();
-    const heard = this.#frames.send(session, mouse);
+    const send = () => this.#frames.send(session, mouse);
+    const heard = isHeld ? this.#pressed.then(send) : send();
+    if (mouse.type === "mousePressed") this.#pressed = inTime(Promise.allSettled([heard]));
     if (isHeld) this.#moved = Promise.allSettled([this.#moved, heard]);
     await heard;
     if (this.#again !== null) this.#holdStill(session);

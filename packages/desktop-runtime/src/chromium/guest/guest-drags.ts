@@ -2,7 +2,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import type { Session } from "../engine/pipe-client.ts";
 import type { GuestInput } from "../page-world/guest-element/guest-input.ts";
-import type { GuestFrames } from "./guest-frames.ts";
+import type { GuestFrames, Wheel } from "./guest-frames.ts";
 
 type Mouse = Protocol.Input.DispatchMouseEventRequest;
 
@@ -66,8 +66,14 @@ export class GuestDrags {
 
   async send(session: Session, { method, params }: GuestInput): Promise<void> {
     if (method === "Input.dispatchMouseEvent") await this.#sendMouse(session, params as Mouse);
+    else if (method === "Input.emulateTouchFromMouseEvent") await this.#turnWheel(session, params as Wheel);
     else if (this.#again !== null && isEscape(params)) await this.#cancel(session);
     else await session.send(method as "Input.dispatchKeyEvent", params as never);
+  }
+
+  /** As in any browser, it does nothing during a drag. */
+  async #turnWheel(session: Session, wheel: Wheel): Promise<void> {
+    if (this.#again === null) await this.#frames.turnWheel(session, wheel);
   }
 
   async #sendMouse(session: Session, mouse: Mouse): Promise<void> {

@@ -17,7 +17,7 @@ before(async () => {
         <script>const told = []; onmessage = ({ data }) => told.push(data);</script>`);
     },
     "/map": `<!doctype html><script>
-      for (const type of ["mousemove", "mouseout", "mousedown", "mouseup"])
+      for (const type of ["mousemove", "mouseout", "mousedown", "mouseup", "wheel"])
         addEventListener(type, ({ clientX, clientY }) => parent.postMessage(type + " " + clientX + " " + clientY, "*"));
     </script>`,
   });
@@ -32,7 +32,9 @@ async function overMap(t: TestContext) {
     page.debugger.send("Input.dispatchMouseEvent", { type, x: 150, y, button, clickCount: 1 });
   // The engine finds a frame once it has drawn it.
   while ((await run(guest, "told.length")) === 0) await mouse("mouseMoved", 200, "none");
-  return { guest, mouse };
+  const wheel = () =>
+    page.debugger.send("Input.dispatchMouseEvent", { type: "mouseWheel", x: 150, y: 200, deltaX: 0, deltaY: 120 });
+  return { guest, mouse, wheel };
 }
 
 test("a frame of another site in which a button was pressed hears where it is let go, also outside of it", async (t) => {
@@ -49,4 +51,10 @@ test("a page and its frame of another site both hear when the mouse goes from on
   await becomes(guest, "document.querySelector('iframe').matches(':hover')");
   await mouse("mouseMoved", 50, "none");
   await becomes(guest, "told.at(-1).startsWith('mouseout')");
+});
+
+test("a wheel that turns over a frame of another site is the frame's", async (t) => {
+  const { guest, wheel } = await overMap(t);
+  await wheel();
+  await becomes(guest, "told.at(-1) === 'wheel 150 100'");
 });

@@ -3,6 +3,7 @@ import type { Point, Rect } from "../../contract/geometry.ts";
 import type { Session } from "../engine/pipe-client.ts";
 
 type Mouse = Protocol.Input.DispatchMouseEventRequest;
+export type Wheel = Protocol.Input.EmulateTouchFromMouseEventRequest;
 
 /** Where a frame is in the page, and how much larger than it is for itself. */
 type Place = Rect & { scale: number };
@@ -59,6 +60,16 @@ export class GuestFrames {
     } else {
       await holder.frame.send("Input.dispatchMouseEvent", { ...mouse, ...pointIn(holder.place, mouse) });
     }
+  }
+
+  /** With this command, unlike the one for the mouse, a page glides. But the engine doesn't look for the frame under the mouse. */
+  async turnWheel(page: Session, wheel: Wheel): Promise<void> {
+    const over = this.#over === null || this.#over.ended ? page : this.#over;
+    const place = await placeOf(page, over);
+    // The frame may have been scrolled away from the mouse.
+    const [hearer, { x, y }] = isIn(place, wheel) ? [over, pointIn(place, wheel)] : [page, wheel];
+    const at = { x: Math.round(x), y: Math.round(y) };
+    await hearer.send("Input.emulateTouchFromMouseEvent", { ...wheel, ...at });
   }
 
   /** The page around a frame hears that the mouse is over the frame's element now. */

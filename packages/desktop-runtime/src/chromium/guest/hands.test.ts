@@ -31,6 +31,19 @@ function testHands(): void {
       ["press card", "move card+60+9", "move list+30+9", "move list+32+9", "release"],
     ],
     [
+      "how a wheel scrolls",
+      `<div id="a" style="position: fixed; inset: 0"></div><p style="width: 5000px; height: 5000px">
+       <script>
+         const begin = () => note(scrollX % 120 + scrollY % 120 > 0 ? "glides" : "jumps");
+         addEventListener("scroll", begin, { once: true });
+         onscrollend = () => {
+           note("has scrolled");
+           addEventListener("scroll", begin, { once: true });
+         };
+       </script>`,
+      ["wheel a down", "hold shift", "wheel a down", "let shift", "wheel a left"],
+    ],
+    [
       "what is typed",
       `<textarea id="text"></textarea>`,
       ["click text", "type Hi (you)", "keys Return x BackSpace Up End shift+Left Delete"],

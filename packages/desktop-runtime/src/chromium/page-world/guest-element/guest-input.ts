@@ -3,7 +3,12 @@ import type { Protocol } from "devtools-protocol";
 import type { Whereabouts } from "../guest-page/guest-focus.ts";
 
 export interface GuestInput {
-  method: "Input.dispatchMouseEvent" | "Input.dispatchKeyEvent" | "Input.insertText" | "Input.imeSetComposition";
+  method:
+    | "Input.dispatchMouseEvent"
+    | "Input.emulateTouchFromMouseEvent"
+    | "Input.dispatchKeyEvent"
+    | "Input.insertText"
+    | "Input.imeSetComposition";
   params: object;
 }
 
@@ -30,7 +35,7 @@ export function passOnMouse(surface: HTMLElement, field: HTMLElement, tell: Tell
   }
   surface.addEventListener("wheel", (event) => {
     event.preventDefault();
-    input(wheelInput(event));
+    tell("input", wheelInput(event));
   });
   surface.addEventListener("contextmenu", (event) => event.preventDefault());
 }
@@ -98,7 +103,7 @@ const MOUSE_TYPES: Record<string, Protocol.Input.DispatchMouseEventRequest["type
 };
 
 /** What the person does over a guest, as the guest's engine wants to hear it. */
-export function pointerInput(event: MouseEvent): Protocol.Input.DispatchMouseEventRequest {
+function pointerInput(event: MouseEvent): Protocol.Input.DispatchMouseEventRequest {
   const type = MOUSE_TYPES[event.type] ?? "mouseMoved";
   return {
     type,
@@ -114,9 +119,23 @@ export function pointerInput(event: MouseEvent): Protocol.Input.DispatchMouseEve
   };
 }
 
-export function wheelInput(event: WheelEvent): Protocol.Input.DispatchMouseEventRequest {
+/** For each notch of a wheel, a page glides on. It follows fingers on a touchpad closely. */
+function wheelInput(event: WheelEvent): GuestInput {
   const { offsetX: x, offsetY: y, deltaX, deltaY } = event;
-  return { type: "mouseWheel", x, y, deltaX, deltaY, modifiers: modifiers(event) };
+  const wheel = { type: "mouseWheel", x, y, modifiers: modifiers(event) };
+  if (!isNotched(event)) return { method: "Input.dispatchMouseEvent", params: { ...wheel, deltaX, deltaY } };
+  return {
+    method: "Input.emulateTouchFromMouseEvent",
+    params: { ...wheel, button: "none", deltaX: -deltaX, deltaY: -deltaY },
+  };
+}
+
+const NOTCH = 120;
+
+function isNotched(event: WheelEvent): boolean {
+  // The types of the platform leave these out, since not all browsers have them.
+  const { wheelDeltaX, wheelDeltaY } = event as WheelEvent & { wheelDeltaX: number; wheelDeltaY: number };
+  return wheelDeltaX % NOTCH === 0 && wheelDeltaY % NOTCH === 0;
 }
 
 export function isPasteKey({ key, ctrlKey, altKey, shiftKey }: KeyboardEvent): boolean {

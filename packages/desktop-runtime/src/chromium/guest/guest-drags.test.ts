@@ -1,6 +1,7 @@
 import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
 import { isDeepStrictEqual } from "node:util";
+import type { Page } from "../../contract/page.ts";
 import { type PageServer, servePages } from "../../testing/serve-pages.ts";
 import { becomes, colourAt, press, realRuntime, run } from "../real-runtime.fixture.ts";
 import { show } from "./guest.fixture.ts";
@@ -20,19 +21,33 @@ before(async () => {
         place.ondragover = (event) => { event.preventDefault(); times++; };
         place.ondrop = () => told.push("dropped");
       </script>`,
+    "/handle": `<!doctype html><body style="margin: 0"><div id="card" style="width: 200px; height: 100px; background: #ff0000">
+      <b draggable="true" style="display: block; width: 80px; height: 50px; background: #0000ff"></b></div>
+      <script>
+        let image = card;
+        let times = 0;
+        document.ondragstart = ({ dataTransfer }) => dataTransfer.setDragImage(image, 0, 0);
+        document.ondragover = () => times++;
+      </script>`,
   });
 });
 after(() => site.close());
 
+function handsOn(page: Page) {
+  const mouse = (type: string, y: number) =>
+    page.debugger.send("Input.dispatchMouseEvent", { type, x: 40, y, button: "left", buttons: 1, clickCount: 1 });
+  return {
+    mouse,
+    // At once, as from a page that was stuck for a moment.
+    drag: () => Promise.all([mouse("mousePressed", 40), mouse("mouseMoved", 250)]),
+    isWhite: async (y: number) => isDeepStrictEqual(await colourAt(page, 50, y), [255, 255, 255]),
+  };
+}
+
 test("what is dragged is seen under the mouse, told while it is held still, and dropped unless Escape is pressed", async (t) => {
   const page = await real.openPage(t, site.url("/"));
   const guest = await show(page, site.url("/cards"));
-  const mouse = (type: string, y: number) =>
-    page.debugger.send("Input.dispatchMouseEvent", { type, x: 50, y, button: "left", buttons: 1, clickCount: 1 });
-  // At once, as from a page that was stuck for a moment.
-  const drag = () => Promise.all([mouse("mousePressed", 50), mouse("mouseMoved", 250)]);
-
-  const isWhite = async (y: number) => isDeepStrictEqual(await colourAt(page, 50, y), [255, 255, 255]);
+  const { mouse, drag, isWhite } = handsOn(page);
   while (await isWhite(50));
 
   await drag();
@@ -46,4 +61,22 @@ test("what is dragged is seen under the mouse, told while it is held still, and 
   await mouse("mouseReleased", 250);
   await becomes(guest, "told.length > 2");
   assert.deepEqual(await run(guest, "told"), ["none", "dropped", "copy"]);
+});
+
+test("a page says what is seen of a drag, if anything", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/handle"));
+  const { mouse, drag, isWhite } = handsOn(page);
+  while (await isWhite(90));
+
+  await drag();
+  // The handle, which is dragged, doesn't reach so far.
+  while (await isWhite(340));
+  await mouse("mouseReleased", 250);
+
+  while (!(await isWhite(340)));
+  await run(guest, "image = new Image(); times = 0");
+  await drag();
+  await becomes(guest, "times > 2");
+  assert.ok(await isWhite(255));
 });

@@ -1,5 +1,6 @@
 import { setTimeout as delay } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
+import { pageScript } from "../../page-script.ts";
 import type { Session } from "../engine/pipe-client.ts";
 import type { GuestInput } from "../page-world/guest-element/guest-input.ts";
 import type { GuestFrames, Wheel } from "./guest-frames.ts";
@@ -124,6 +125,14 @@ async function hearAll(session: Session): Promise<void> {
 
 async function inTime(heard: Promise<unknown>): Promise<void> {
   await Promise.race([heard, delay(PATIENCE_MS, null, { ref: false })]);
+}
+
+let dragImageScript: string | undefined;
+
+/** From now on, the page world knows what a page wants to be seen under the mouse. */
+export async function hearDragImages(session: Session): Promise<void> {
+  dragImageScript ??= pageScript(import.meta.url, "drag-image");
+  await session.send("Page.addScriptToEvaluateOnNewDocument", { source: dragImageScript });
 }
 
 /** Whether a button is pressed or let go. */

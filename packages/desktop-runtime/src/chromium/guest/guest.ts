@@ -13,7 +13,7 @@ import type { GuestLook } from "../page-world/guest-element/guests.ts";
 import type { Whereabouts } from "../page-world/guest-page/guest-focus.ts";
 import type { Theme } from "../theme.ts";
 import { GuestClipboard } from "./guest-clipboard.ts";
-import { GuestDrags, isClick } from "./guest-drags.ts";
+import { GuestDrags, hearDragImages, isClick } from "./guest-drags.ts";
 import { GuestFrames } from "./guest-frames.ts";
 import { GuestPictures } from "./guest-pictures.ts";
 import { GuestQuestions } from "./guest-questions.ts";
@@ -60,6 +60,7 @@ export class Guest {
     this.#pictures = new GuestPictures(this.page, (picture) => document.say("guest-frame", `${name} ${picture}`));
     this.page.on("opened", (session) => {
       session.parent!.send("Browser.setDownloadBehavior", { behavior: "deny" }).catch(ignoreGone);
+      hearDragImages(session).catch(ignoreGone);
     });
     for (const event of ["loaded", "moved"] as const) {
       this.page.on(event, () => this.#describe({ "guest-url": this.page.url() }));

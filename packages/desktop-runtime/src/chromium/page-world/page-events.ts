@@ -8,3 +8,6 @@ export const ASK_PATH = "/__quillmoor_ask/";
 /** A page wants to do what the desktop may forbid, and waits until the desktop has decided. */
 export const PERMISSION_EVENT = "quillmoor:permission";
 export const MAY_EVENT = "quillmoor:decided";
+
+/** A page says what is to be seen under the mouse during a drag. */
+export const DRAG_IMAGE_EVENT = "quillmoor:drag-image";

@@ -36,7 +36,8 @@ export class DragPicture {
     const scale = this.#page.width / clientWidth;
     Object.assign(this.#picture, { width: width * scale, height: height * scale });
     this.#picture.getContext("2d")?.drawImage(this.#page, -left * scale, -top * scale);
-    Object.assign(this.#picture.style, { width: `${width}px`, left: `${left - x}px`, top: `${top - y}px` });
+    const corner = { left: left - x - dragged.left - dragged.held.x, top: top - y - dragged.top - dragged.held.y };
+    Object.assign(this.#picture.style, { width: `${width}px`, left: `${corner.left}px`, top: `${corner.top}px` });
     this.#follow();
     this.#surface.append(this.#picture);
   }

@@ -34,12 +34,9 @@ function testHands(): void {
       "how a wheel scrolls",
       `<div id="a" style="position: fixed; inset: 0"></div><p style="width: 5000px; height: 5000px">
        <script>
-         const begin = () => note(scrollX % 120 + scrollY % 120 > 0 ? "glides" : "jumps");
-         addEventListener("scroll", begin, { once: true });
-         onscrollend = () => {
-           note("has scrolled");
-           addEventListener("scroll", begin, { once: true });
-         };
+         let turned = 0;
+         onwheel = ({ timeStamp }) => { turned = timeStamp; };
+         onscrollend = () => note(performance.now() > turned + 80 ? "has glided" : "has jumped");
        </script>`,
       ["wheel a down", "hold shift", "wheel a down", "let shift", "wheel a left"],
     ],

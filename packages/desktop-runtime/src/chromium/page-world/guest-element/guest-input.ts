@@ -58,16 +58,18 @@ export function passOnKeys(field: HTMLTextAreaElement, tell: Tell): void {
       if (!isComposed(event)) event.preventDefault();
     });
   }
-  field.addEventListener("compositionupdate", ({ data }) => {
-    input("Input.imeSetComposition", { text: data, selectionStart: data.length, selectionEnd: data.length });
+  // Only text that stays is told by "textInput", also when it ends a composition.
+  field.addEventListener("textInput", (event) => {
+    input("Input.insertText", { text: (event as TextEvent).data });
+    event.preventDefault();
   });
   field.addEventListener("input", (event) => {
-    if ((event as InputEvent).isComposing) return;
-    input("Input.insertText", { text: field.value });
-    field.value = "";
+    const { data } = event as InputEvent;
+    // A composition that was given up has none.
+    if (data === null) return;
+    input("Input.imeSetComposition", { text: data, selectionStart: data.length, selectionEnd: data.length });
   });
-  field.addEventListener("compositionend", ({ data }) => {
-    input("Input.insertText", { text: data });
+  field.addEventListener("compositionend", () => {
     field.value = "";
   });
 }

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import { after, before, describe, test } from "node:test";
 import type { BrowserContextResult, BrowserInspectResult } from "@quillmoor/browser-cdp/observe";
+import type { EnginePage } from "@quillmoor/desktop-runtime/chromium/page/page";
 import {
   arrival,
   becomes,
@@ -94,6 +95,18 @@ describe("the browser in a real engine", { timeout: 5 * 60_000 }, () => {
     assert.deepEqual(await cleared, { changed: true });
     await order("Cem");
     assert.deepEqual(orders, ["name=Ann", "name=Bob", "name=Cem"]);
+  });
+
+  test("an agent writes into the field that the person was in when they went to another program", async () => {
+    const tab = await openTab("browser-7", "/order");
+    tab.debugger.attach("1.3");
+    await run(page, `document.querySelector("quillmoor-guest").focus()`);
+    const agent = await connectAgent(tab);
+    for (const name of ["Ann", "Bob"]) {
+      await agent.invoke("fill", { ...(await agent.find("Name")), value: name });
+      assert.equal(await run(tab, `document.querySelector("input").value`), name);
+      await (tab as EnginePage).document!.focus("away");
+    }
   });
 
   test("an alert that nobody answers stops no agent, whether it comes to the tab or goes on there", async () => {

@@ -24,6 +24,7 @@ type ElementProblem = "STALE_REF" | "ELEMENT_NOT_ACTIONABLE" | "POLICY_BLOCKED" 
 
 const scrollIntoView = method(Element, "scrollIntoView");
 const getSelection = method(Document, "getSelection");
+const hasFocus = method(Document, "hasFocus");
 
 const functions = {
   viewport(): { width: number; height: number; scale: number } {
@@ -99,6 +100,8 @@ const functions = {
   },
 
   selectContents(this: Element): null {
+    // In a page that the person has left, its active element has no focus, and gets none by asking for it.
+    if (!hasFocus(document)) for (const name of ["blur", "focus"]) (property(this, name) as () => void).call(this);
     if (isEditableContent(this)) getSelection(document)?.selectAllChildren(this);
     else (property(this, "select") as () => void).call(this);
     return null;

@@ -134,7 +134,7 @@ test("a page hears what is pasted, and saves what was written once the person is
 for (const [where, path] of [
   ["the page", "/writer"],
   ["a frame of another site", "/framing?path=/writer"],
-  ["an editor that has removed its caret meanwhile", "/editor"],
+  ["an editor that would remove its caret if it weren't the active element any more", "/editor"],
 ] as const) {
   test(`whoever comes back goes on writing where they were, in ${where}`, async (t) => {
     const page = await real.openPage(t, site.url("/"));

@@ -43,7 +43,12 @@ function testHands(): void {
     [
       "what is typed",
       `<textarea id="text"></textarea>`,
-      ["click text", "type Hi (you)", "keys Return x BackSpace Up End shift+Left Delete"],
+      [
+        "click text",
+        "type Hi (you)",
+        "keys Return x BackSpace Up End shift+Left Delete",
+        "keys ctrl+shift+u e 9 space",
+      ],
     ],
     [
       "what is copied, cut and pasted",
@@ -72,6 +77,11 @@ function testHands(): void {
       "when a field is left, and when the person is back",
       `<input id="a"><input id="b"><script>onblur = () => note("away")</script>`,
       ["click a", "type x", "move address", "click address", "type y", "move a", "click a", "type z", "click b"],
+    ],
+    [
+      "when an editor in a frame is left",
+      `<iframe id="editor" srcdoc="<body contenteditable>Text"></iframe>`,
+      ["click editor", "type x", "move address", "click address", "move editor", "click editor", "type y"],
     ],
     [
       "Tab through the page, out of it and back",

@@ -89,10 +89,8 @@ function writeDown(): void {
       .filter((each) => each.scrollLeft !== 0 || each.scrollTop !== 0)
       .map((each) => `${name(each)} scrolled ${Math.round(each.scrollLeft)},${Math.round(each.scrollTop)}`);
     return [
-      // A guest that the person has left has no active element.
-      document.hasFocus()
-        ? `active ${name(active)}${field === null ? "" : ` ${field.selectionStart}-${field.selectionEnd}`}`
-        : "not focused",
+      `active ${name(active)}${field === null ? "" : ` ${field.selectionStart}-${field.selectionEnd}`}`,
+      document.hasFocus() ? "focused" : "not focused",
       document.visibilityState,
       `selected ${short(String(getSelection()))}`,
       ...scrolled,

@@ -10,43 +10,153 @@ export type Whereabouts = "away" | "back" | "pressing" | "before" | "behind";
 /** What the page's own window says to a frame of another site. Only the page world there hears it. */
 const BACK = "quillmoor: the person is back";
 
-/** Lets the desktop tell where the person is: the engine's own window always has the focus. */
+/** Where the focus is in the page, or was when the person left. */
+interface Place {
+  window: Window;
+  /** Null in a frame of another site, into which nobody else can look. */
+  element: HTMLElement | null;
+  /** Around it, the innermost first. */
+  frames: HTMLIFrameElement[];
+}
+
+/** While we move the focus, the page hears only this of it, in this order. Else it hears everything. */
+let tidings: [type: string, target: EventTarget][] | null = null;
+let isAway = false;
+/** What stays active in a page without the focus. */
+let left: Place;
+/** The last frame that has taken the focus from the page. */
+let taker: HTMLIFrameElement | undefined;
+
+/**
+ * Lets the desktop tell where the person is: the engine's own window always has the focus. A page that they leave hears and finds
+ * what it would in a window that loses it: its active element stays the same, with its caret.
+ */
 export function followFocus(): void {
-  let left: HTMLElement | null = null;
-  /** What the page calls its active element meanwhile, unless it chooses another one. */
-  let rest: Element | null = null;
-  let bringSelectionBack = () => {};
   const beginTabs = tabStarter();
-  const leave = () => {
-    if (!document.hasFocus()) {
-      // After Tab has led out of the page, the engine may give it the focus back once more.
-      addEventListener("focus", giveFocusAway, { once: true });
-      return;
-    }
-    left = innermostActive();
-    bringSelectionBack = keepSelection(left?.ownerDocument ?? document);
-    giveFocusAway();
-    rest = document.activeElement;
-  };
-  const comeBack = (isPressing: boolean) => {
-    const isInFrame = left instanceof HTMLIFrameElement;
-    // What is pressed gets the focus, perhaps before a frame of another site hears of all this.
-    if (isInFrame && isPressing) return;
-    if (document.activeElement === rest) {
-      bringSelectionBack();
-      left?.focus({ preventScroll: true });
-    }
-    if (!document.hasFocus()) window.focus();
-    if (isInFrame) (left as HTMLIFrameElement).contentWindow?.postMessage(BACK, "*");
-  };
+  hearFirst(window);
   Object.assign(globalThis, {
     quillmoorFocus(where: Whereabouts): void {
-      removeEventListener("focus", giveFocusAway);
-      if (where === "away") leave();
-      else if (where === "before" || where === "behind") beginTabs(where);
-      else comeBack(where === "pressing");
+      isAway = where === "away";
+      if (isAway && document.hasFocus()) leave();
+      else if (!isAway && !document.hasFocus()) comeBack(where !== "back");
+      tidings = null;
+      if (where === "before" || where === "behind") beginTabs(where);
     },
   });
+}
+
+function leave(): void {
+  left = findFocus();
+  const { window, element } = left;
+  const option = element?.querySelector<HTMLElement>("option:focus");
+  if (option) {
+    // That closes the list.
+    tidings = [];
+    option.blur();
+    focus(element!);
+  }
+  if (element?.matches(":focus")) {
+    tidings = [
+      ["blur", element],
+      ["focusout", element],
+    ];
+    element.blur();
+  }
+  tidings = [["blur", window]];
+  if (document.hasFocus()) giveAllAway();
+  // It went with that of the element. Once more would cost the page another frame.
+  else window.dispatchEvent(new FocusEvent("blur"));
+  // The page may have asked for the focus when it heard that.
+  if (document.hasFocus()) giveAllAway();
+}
+
+function giveAllAway(): void {
+  left = findFocus();
+  // The engine tells only windows of this site.
+  if (left.element === null) globalThis.focus();
+  giveFocusAway();
+}
+
+/** A frame that goes takes the focus along. */
+function giveFocusAway(): void {
+  taker = document.createElement("iframe");
+  taker.hidden = true;
+  // It comes sooner without scripts, our own among them.
+  taker.sandbox.add("allow-same-origin");
+  document.documentElement.append(taker);
+  taker.contentWindow?.focus();
+  taker.remove();
+}
+
+function comeBack(isPressing: boolean): void {
+  const { window, element, frames } = findFocus();
+  tidings = [["focus", window]];
+  for (const frame of frames) frame.blur();
+  // What is pressed gets the focus, perhaps before a frame of another site hears of all this.
+  if (element === null && isPressing) return;
+  window.focus();
+  if (element === null) {
+    window.postMessage(BACK, "*");
+    return;
+  }
+  // The page may have chosen another one when it heard that.
+  const chosen = findFocus().element;
+  chosen?.blur();
+  tidings = null;
+  if (chosen !== null) focus(chosen);
+}
+
+function hear(event: Event): void {
+  const { type, currentTarget } = event;
+  const [target] = event.composedPath();
+  if (tidings === null) {
+    if (isAway && type === "focus" && target === currentTarget) queueMicrotask(stayAway);
+    return;
+  }
+  if (type === "blur" && target === currentTarget && taker?.isConnected) {
+    // Before all have heard this, the engine gives no other window the focus: an element that asks for it only becomes active.
+    for (const each of [left.element, ...left.frames]) if (each !== null) focus(each);
+    taker.remove();
+  }
+  const [next] = tidings;
+  if (type !== next?.[0] || target !== next[1]) {
+    event.stopImmediatePropagation();
+    return;
+  }
+  tidings.shift();
+  // When the page hears that its element has lost the focus, everything is as it will be.
+  if (type === "blur" && target !== currentTarget) giveFocusAway();
+}
+
+/** After Tab has led out of the page, the engine may give it the focus back once more, and so may a page that clears its own. */
+function stayAway(): void {
+  if (isAway && document.activeElement === document.body) giveFocusAway();
+}
+
+function focus(element: HTMLElement): void {
+  element.focus({ preventScroll: true });
+}
+
+function findFocus(): Place {
+  const frames: HTMLIFrameElement[] = [];
+  for (let { document } = globalThis; ; ) {
+    let element = document.activeElement ?? document.documentElement;
+    // An element may keep others to itself.
+    while (element.shadowRoot?.activeElement) element = element.shadowRoot.activeElement;
+    if (!(element instanceof HTMLIFrameElement)) {
+      // An open list has the focus in one of its options.
+      return { window: document.defaultView!, element: element.closest("select") ?? (element as HTMLElement), frames };
+    }
+    frames.unshift(element);
+    if (element.contentDocument === null) return { window: element.contentWindow!, element: null, frames };
+    document = element.contentDocument;
+    hearFirst(document.defaultView!);
+  }
+}
+
+/** Before the page's own listeners, but for those that a frame of the page already has at its window. */
+function hearFirst(window: Window): void {
+  for (const type of ["focus", "focusin", "blur", "focusout"]) window.addEventListener(type, hear, { capture: true });
 }
 
 /** A frame of another site forgets its field with the focus, and nobody else can see which one it was. */
@@ -62,33 +172,6 @@ export function keepFieldOfFrame(): void {
     (left as HTMLElement | undefined)?.focus({ preventScroll: true });
   };
   addEventListener("message", hear, { capture: true });
-}
-
-/** Also in a frame, or in what an element keeps to itself. An open list has the focus in one of its options. */
-function innermostActive(): HTMLElement | null {
-  let found = document.activeElement;
-  for (;;) {
-    const inside = found instanceof HTMLIFrameElement ? found.contentDocument : found?.shadowRoot;
-    if (!inside?.activeElement) return (found?.closest("select") ?? found) as HTMLElement | null;
-    found = inside.activeElement;
-  }
-}
-
-/** Some editors remove it once they aren't the active element any more. One that the page has chosen meanwhile stays. */
-function keepSelection(document: Document): () => void {
-  const selection = document.getSelection();
-  if (selection === null || selection.rangeCount === 0) return () => {};
-  const range = selection.getRangeAt(0);
-  return () => selection.addRange(range);
-}
-
-/** A frame that goes takes the focus along. All others then hear what they would in a window that was left. */
-function giveFocusAway(): void {
-  const frame = document.createElement("iframe");
-  frame.hidden = true;
-  document.documentElement.append(frame);
-  frame.contentWindow?.focus();
-  frame.remove();
 }
 
 /** Makes Tab begin at one end of the page: it goes on from where an element has had the focus last. */
@@ -119,7 +202,7 @@ export function reportEnds(): void {
   addEventListener("keydown", follow, { capture: true });
   addEventListener("keyup", () => (tab = null), { capture: true });
   addEventListener("blur", (event) => {
-    if (event.target === window && event.isTrusted && tab !== null && !document.hasFocus())
+    if (tidings === null && event.target === window && event.isTrusted && tab !== null && !document.hasFocus())
       tellDesktop("end", String(tab.shiftKey));
   });
 }

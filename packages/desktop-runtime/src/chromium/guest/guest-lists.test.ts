@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
+import type { Page } from "../../contract/page.ts";
 import { type PageServer, servePages } from "../../testing/serve-pages.ts";
 import { becomes, click, colourAt, press, realRuntime, run } from "../real-runtime.fixture.ts";
 import { show } from "./guest.fixture.ts";
@@ -44,14 +45,31 @@ test("a person sees a list when it opens, and the page notices nothing but the c
     const { x, y, bottom } = JSON.parse(closed)[index];
     await run(guest, "document.activeElement.blur(); heard = []; 0");
     await click(page, x + 20, y + 5);
-    // The option that the keys would choose is blue.
-    for (let red = 255, blue = 0; red > 100 || blue < 150; )
-      [red = 0, , blue = 0] = await colourAt(page, x + 3, bottom + 10);
+    await untilBlue(page, x + 3, bottom + 10);
     assert.equal(await run(guest, "places()"), closed, which);
     await press(page, "t", "Enter");
     await becomes(guest, `lists[${index}].value === "two"`);
     const heard = (await run(guest, "heard.join()")) as string;
     assert.equal(heard, "mousedown select,focus select,click select,input select,change select", which);
+  }
+});
+
+/** As the option is that the keys would choose. */
+async function untilBlue(page: Page, x: number, y: number): Promise<void> {
+  for (let red = 255, blue = 0; red > 100 || blue < 150; ) [red = 0, , blue = 0] = await colourAt(page, x, y);
+}
+
+test("a person sees a list each time when a script of its page opens it", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/lists"));
+  const { x, bottom } = JSON.parse((await run(guest, "places()")) as string)[0];
+  await run(guest, `document.querySelector("button").onclick = () => lists[0].showPicker(); 0`);
+  for (const value of ["two", "three"]) {
+    await click(page, 220, 15);
+    // The first option, and the second one below it.
+    await untilBlue(page, x + 3, bottom + (value === "two" ? 10 : 30));
+    await press(page, "ArrowDown", "Enter");
+    await becomes(guest, `lists[0].value === "${value}"`);
   }
 });
 

@@ -74,6 +74,11 @@ export class Guest {
       shown.on("drag", (dragged) => this.page.change(async (session) => this.#drags.hear(session, dragged)));
       shown.on("hover", (_, teller) => this.page.change((session) => this.#frames.hearMove(session, teller)));
       shown.on("press", (_, frame) => this.page.change(async (session) => this.#frames.hearPress(session, frame)));
+      // Only a page that is just used may open one.
+      const showList = { expression: "quillmoorShowList()", userGesture: true };
+      shown.on("list", (_, frame, contextId) =>
+        this.page.change(() => frame.send("Runtime.evaluate", { ...showList, contextId })),
+      );
       shown.on("painted", () => {
         this.#painted = shown;
       });

@@ -14,6 +14,7 @@ export type Told =
   | "hover"
   | "drag"
   | "press"
+  | "list"
   | "end"
   | "guest"
   | "painted";

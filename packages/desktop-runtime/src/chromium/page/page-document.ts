@@ -23,15 +23,16 @@ const AHEAD_LENGTH = 4_000_000;
 /** A page that gives no sign of life for so long hangs. */
 const PATIENCE_MS = 2000;
 
-const FROM_FRAMES: readonly Told[] = ["copied", "clipboard", "hover", "drag", "press"];
+const FROM_FRAMES: readonly Told[] = ["copied", "clipboard", "hover", "drag", "press", "list"];
 
 let lastRequest = 0;
 
 /**
  * `left` comes from the engine: the document is gone. `caughtUp` follows from its answers. The rest is told by the page world,
- * that of the document or of a frame in it: `teller` is the page's session, or that of a frame of another site.
+ * that of the document or of a frame in it: `teller` is the page's session, or that of a frame of another site, and `world`
+ * the context there.
  */
-interface Tidings extends Record<Told, (rest: string, teller: Session) => void> {
+interface Tidings extends Record<Told, (rest: string, teller: Session, world: number) => void> {
   left(): void;
   caughtUp(): void;
 }
@@ -136,7 +137,7 @@ export class PageDocument extends Emitter<Tidings> {
     const message = this.#joiner.join(piece);
     if (message === null) return;
     const [kind, rest] = firstWord(message);
-    this.emit(kind as Told, rest, this.#session);
+    this.emit(kind as Told, rest, this.#session, this.context);
   }
 
   #flush(): void {
@@ -214,7 +215,9 @@ export class PageDocuments extends Emitter<{ document(document: PageDocument): v
     session.on("Target.attachedToTarget", ({ sessionId }) => {
       const frame = session.below(sessionId)!;
       const joiner = new Joiner();
-      frame.on("Runtime.bindingCalled", ({ payload }) => this.#hearFrame(frame, joiner, payload));
+      frame.on("Runtime.bindingCalled", ({ payload, executionContextId }) =>
+        this.#hearFrame(frame, executionContextId, joiner, payload),
+      );
       const enabled = [frame.send("Page.enable"), frame.send("Runtime.enable")];
       Promise.all([...enabled, this.#addPageWorld(frame), this.#watchFrames(frame)]).catch(() => {}); // It went meanwhile.
     });
@@ -237,7 +240,7 @@ export class PageDocuments extends Emitter<{ document(document: PageDocument): v
     if (kind !== ".hello") {
       const joiner = this.#frames.get(context) ?? new Joiner();
       this.#frames.set(context, joiner);
-      this.#hearFrame(session, joiner, piece);
+      this.#hearFrame(session, context, joiner, piece);
       return;
     }
     const document = new PageDocument(session, context, JSON.parse(address));
@@ -247,9 +250,9 @@ export class PageDocuments extends Emitter<{ document(document: PageDocument): v
   }
 
   /** The person also has their mouse and their keys in frames. Anything else comes from a document that was left a moment ago. */
-  #hearFrame(session: Session, joiner: Joiner, piece: string): void {
+  #hearFrame(session: Session, context: number, joiner: Joiner, piece: string): void {
     const [kind, rest] = firstWord(joiner.join(piece) ?? "");
-    if (FROM_FRAMES.includes(kind as Told)) this.current?.emit(kind as Told, rest, session);
+    if (FROM_FRAMES.includes(kind as Told)) this.current?.emit(kind as Told, rest, session, context);
   }
 
   #forget(context: number): void {

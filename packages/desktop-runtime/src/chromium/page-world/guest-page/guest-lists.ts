@@ -1,4 +1,5 @@
 /// <reference lib="dom" />
+import { tellDesktop } from "../line.ts";
 
 const CLICK = ["pointerdown", "mousedown", "pointerup", "mouseup", "click"];
 const MOVES = ["pointermove", "mousemove", "pointerover", "mouseover", "pointerout", "mouseout", "wheel"];
@@ -7,6 +8,9 @@ const FOCUS = ["focus", "focusin", "blur", "focusout"];
 
 /** What a page hears of the mouse in an open list, as if it had been over the closed one. */
 const RELEASES = ["pointerup", "mouseup", "click"];
+
+/** Begins when a list opens. No other event tells of that. */
+const OPENED = "quillmoor-opened";
 
 /**
  * The engine opens a list in a window of its own, where no picture is taken. It can draw one in the page instead, but such a
@@ -54,9 +58,9 @@ export function drawLists(): void {
       reached = null;
     }
     if (type === "blur" && target === reached && !isInside(relatedTarget)) choose(target as HTMLOptionElement);
-    const isLeft = ["blur", "focusout"].includes(type) && relatedTarget !== list && !isInside(relatedTarget);
-    // That closes the list.
-    if (isLeft) sheet.replaceSync("");
+    const isClosing = ["blur", "focusout"].includes(type) && !isInside(relatedTarget);
+    if (isClosing) sheet.replaceSync("");
+    const isLeft = isClosing && relatedTarget !== list;
     if (isLeft || RELEASES.includes(type)) list!.dispatchEvent(new (event.constructor as typeof Event)(type, event));
   };
 
@@ -94,6 +98,28 @@ export function drawLists(): void {
 
   hearIn(window);
   for (const type of ["mousedown", "keydown"] as const) addEventListener(type, hearOpening, { capture: true });
+
+  // A script of the page may open one, too. Then it closes as it becomes ours, and opens anew.
+  let opened: HTMLSelectElement;
+  const hearOpened = (event: AnimationEvent) => {
+    if (event.animationName !== OPENED) return;
+    event.stopImmediatePropagation();
+    const [target] = event.composedPath() as [HTMLSelectElement];
+    if (getComputedStyle(target).appearance === "base-select") return;
+    opened = target;
+    tellDesktop("list", "");
+  };
+  const openings = new CSSStyleSheet();
+  openings.replaceSync(`select:open { animation: ${OPENED} 1ms !important } @keyframes ${OPENED} {}`);
+  document.adoptedStyleSheets.push(openings);
+  addEventListener("animationstart", hearOpened, { capture: true });
+  Object.assign(globalThis, {
+    quillmoorShowList(): void {
+      opened.focus({ preventScroll: true });
+      open(opened);
+      opened.showPicker();
+    },
+  });
 }
 
 function opens(event: MouseEvent | KeyboardEvent): boolean {

@@ -94,7 +94,15 @@ export async function press(page: Page, ...keys: string[]): Promise<void> {
   }
 }
 
-const KEY_CODES: Record<string, number> = { Enter: 13, Escape: 27, Tab: 9, ArrowDown: 40, ArrowUp: 38, Backspace: 8 };
+const KEY_CODES: Record<string, number> = {
+  Enter: 13,
+  Escape: 27,
+  Tab: 9,
+  ArrowDown: 40,
+  ArrowRight: 39,
+  ArrowUp: 38,
+  Backspace: 8,
+};
 
 /** Done when a page has loaded this address. */
 export function arrival(page: Page, url: string): Promise<void> {

@@ -20,6 +20,11 @@ let site: PageServer;
 before(async () => {
   site = await servePages({
     "/": "<!doctype html><body style='margin: 0'></body>",
+    "/date": `<!doctype html><body style="margin: 0"><input id="date" type="date" value="2027-01-05" onclick="showPicker()">
+      <script>
+        let isChanged = false;
+        date.onchange = () => { isChanged = true; };
+      </script>`,
     "/lists": `<!doctype html>${Object.values(LISTS).join("<p>text ")}
       <button style="position: absolute; top: 5px; left: 200px" onclick="this.textContent = 'clicked'">beside</button>
       <script>
@@ -71,6 +76,16 @@ test("a person sees a list each time when a script of its page opens it", async 
     await press(page, "ArrowDown", "Enter");
     await becomes(guest, `lists[0].value === "${value}"`);
   }
+});
+
+test("a person chooses a date in a calendar of their own window", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/date"));
+  await click(page, 20, 10);
+  // Until it is there, this key does nothing to the date.
+  while ((await run(guest, "date.value")) === "2027-01-05") await press(page, "ArrowRight");
+  await press(page, "Enter");
+  await becomes(guest, "isChanged");
 });
 
 test("a click beside an open list only closes it, and what the keys have reached is chosen", async (t) => {

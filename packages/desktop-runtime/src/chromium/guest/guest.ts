@@ -11,6 +11,7 @@ import type { GuestInput } from "../page-world/guest-element/guest-input.ts";
 import type { Pasted } from "../page-world/guest-element/guest-pastes.ts";
 import type { GuestLook } from "../page-world/guest-element/guests.ts";
 import type { Whereabouts } from "../page-world/guest-page/guest-focus.ts";
+import type { Picked } from "../page-world/guest-page/guest-pickers.ts";
 import type { Theme } from "../theme.ts";
 import { GuestClipboard } from "./guest-clipboard.ts";
 import { GuestDrags, hearDragImages, isClick } from "./guest-drags.ts";
@@ -38,6 +39,8 @@ export class Guest {
   readonly #drags: GuestDrags;
   /** The document that the person sees. Until the next one has painted something, it is still the last. */
   #painted: PageDocument | null = null;
+  /** Tells the field for which the person chooses. */
+  #pick: (picked: Picked) => Promise<unknown> = async () => {};
   /** Done when the page has heard what the person's next keys rely on: that they are there, and what they have pasted. */
   #isReady: Promise<unknown> = Promise.resolve();
 
@@ -79,6 +82,13 @@ export class Guest {
       shown.on("list", (_, frame, contextId) =>
         this.page.change(() => frame.send("Runtime.evaluate", { ...showList, contextId })),
       );
+      shown.on("picker", (picker, frame, contextId) => {
+        // An agent writes into the field instead.
+        if (!this.page.backgroundThrottling) return;
+        this.#pick = (picked) =>
+          frame.send("Runtime.evaluate", { expression: `quillmoorPick(${JSON.stringify(picked)})`, contextId });
+        document.say("guest-picker", `${name} ${picker}`);
+      });
       shown.on("painted", () => {
         this.#painted = shown;
       });
@@ -98,6 +108,7 @@ export class Guest {
   hear(what: string, value: unknown): void {
     if (what === "input") void this.#input(value as GuestInput);
     else if (what === "pointer") this.page.emit("pointer", value as Point & { leave: boolean });
+    else if (what === "picked") this.page.change(() => this.#pick(value as Picked));
     else if (what === "drawn") this.#pictures.acknowledge();
     else if (what === "active") this.#activate(value as boolean);
     else if (what === "focus") this.#before(() => this.#focus(value as Whereabouts));

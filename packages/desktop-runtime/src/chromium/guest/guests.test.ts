@@ -75,7 +75,7 @@ test("a person chooses from a list, types, copies, pastes, answers a question an
   await press(page, "ArrowDown", "ArrowDown", "Enter");
   await becomes(guest, `document.querySelector("select").value === "three"`);
 
-  await click(page, 168, 215);
+  await click(page, 10, 215);
   await press(page, ..."05171990");
   await becomes(guest, `document.querySelector("[type=date]").value === "1990-05-17"`);
 

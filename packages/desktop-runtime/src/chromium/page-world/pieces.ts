@@ -15,6 +15,7 @@ export type Told =
   | "drag"
   | "press"
   | "list"
+  | "picker"
   | "end"
   | "guest"
   | "painted";
@@ -37,6 +38,7 @@ export type Said =
   | "guest-closed"
   | "guest-hover"
   | "guest-drag"
+  | "guest-picker"
   | "guest-end";
 
 /**

@@ -7,6 +7,7 @@ import { firstWord } from "../pieces.ts";
 import { DragPicture } from "./drag-picture.ts";
 import { passOnFocus, passOnKeys, passOnMouse } from "./guest-input.ts";
 import { inOrder, passOnPastes } from "./guest-pastes.ts";
+import { GuestPicker } from "./guest-picker.ts";
 
 const NAME = "quillmoor-guest";
 
@@ -71,6 +72,10 @@ export function showGuests(): void {
     const [id, dragged] = firstWord(rest);
     byId.get(id)?.drag(JSON.parse(dragged));
   });
+  onDesktop("guest-picker", (rest) => {
+    const [id, picker] = firstWord(rest);
+    byId.get(id)?.picker.show(JSON.parse(picker));
+  });
   onDesktop("guest-end", (rest) => {
     const [id, isBackwards] = firstWord(rest);
     byId.get(id)?.leave(isBackwards === "true");
@@ -87,6 +92,7 @@ class GuestView {
   /** Has the focus for the guest: compositions and pastes need a real text field. */
   readonly #field = document.createElement("textarea");
   readonly #dragPicture = new DragPicture(this.#surface, this.#canvas);
+  readonly picker = new GuestPicker(this.#surface, (picked) => this.#tell("picked", picked));
   readonly #ended = new AbortController();
   #lastPicture = 0;
   #shownPicture = 0;
@@ -238,6 +244,7 @@ LOOKS.replaceSync(`
   :host { display: inline-block; position: relative; overflow: hidden; }
   div { width: 100%; height: 100%; touch-action: none; }
   canvas { display: block; pointer-events: none; }
+  input { position: absolute; opacity: 0; pointer-events: none; }
   .dragged { position: absolute; opacity: 0.7; }
   .lost canvas { visibility: hidden; }
   .lost::after { content: "This page has crashed. Reload it to go on."; position: absolute; inset: 25% 10% auto;

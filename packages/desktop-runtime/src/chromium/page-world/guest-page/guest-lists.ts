@@ -1,5 +1,6 @@
 /// <reference lib="dom" />
 import { tellDesktop } from "../line.ts";
+import { onOpened } from "./openings.ts";
 
 const CLICK = ["pointerdown", "mousedown", "pointerup", "mouseup", "click"];
 const MOVES = ["pointermove", "mousemove", "pointerover", "mouseover", "pointerout", "mouseout", "wheel"];
@@ -8,9 +9,6 @@ const FOCUS = ["focus", "focusin", "blur", "focusout"];
 
 /** What a page hears of the mouse in an open list, as if it had been over the closed one. */
 const RELEASES = ["pointerup", "mouseup", "click"];
-
-/** Begins when a list opens. No other event tells of that. */
-const OPENED = "quillmoor-opened";
 
 /**
  * The engine opens a list in a window of its own, where no picture is taken. It can draw one in the page instead, but such a
@@ -59,6 +57,7 @@ export function drawLists(): void {
     }
     if (type === "blur" && target === reached && !isInside(relatedTarget)) choose(target as HTMLOptionElement);
     const isClosing = ["blur", "focusout"].includes(type) && !isInside(relatedTarget);
+    // Closed, it is the engine's own again.
     if (isClosing) sheet.replaceSync("");
     const isLeft = isClosing && relatedTarget !== list;
     if (isLeft || RELEASES.includes(type)) list!.dispatchEvent(new (event.constructor as typeof Event)(type, event));
@@ -101,23 +100,21 @@ export function drawLists(): void {
 
   // A script of the page may open one, too. Then it closes as it becomes ours, and opens anew.
   let opened: HTMLSelectElement;
-  const hearOpened = (event: AnimationEvent) => {
-    if (event.animationName !== OPENED) return;
-    event.stopImmediatePropagation();
-    const [target] = event.composedPath() as [HTMLSelectElement];
+  onOpened("select", (target) => {
     if (getComputedStyle(target).appearance === "base-select") return;
     opened = target;
     tellDesktop("list", "");
-  };
-  const openings = new CSSStyleSheet();
-  openings.replaceSync(`select:open { animation: ${OPENED} 1ms !important } @keyframes ${OPENED} {}`);
-  document.adoptedStyleSheets.push(openings);
-  addEventListener("animationstart", hearOpened, { capture: true });
+  });
   Object.assign(globalThis, {
     quillmoorShowList(): void {
       opened.focus({ preventScroll: true });
       open(opened);
-      opened.showPicker();
+      try {
+        opened.showPicker();
+      } catch {
+        // It has gone meanwhile. Its page may not use for anything else that we have called the person active.
+        document.createElement("input").showPicker();
+      }
     },
   });
 }

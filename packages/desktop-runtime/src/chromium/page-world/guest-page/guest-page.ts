@@ -6,14 +6,15 @@ import { reportDrags } from "./guest-drags.ts";
 import { followFocus, keepFieldOfFrame, reportEnds } from "./guest-focus.ts";
 import { reportHover } from "./guest-hover.ts";
 import { drawLists } from "./guest-lists.ts";
+import { lendPickers } from "./guest-pickers.ts";
 
 /** What a page needs because it is only a picture: for the person, it is in another window's clipboard and screen. */
 export function serveAsGuest(): void {
   lendClipboard();
-  hideCalendars();
   endPointerLocks();
   reportHover();
   drawLists();
+  lendPickers();
   leaveFullScreenByEscape();
   reportDrags();
   if (self !== top) {
@@ -24,13 +25,6 @@ export function serveAsGuest(): void {
   reportFirstPaint();
   followFocus();
   reportEnds();
-}
-
-/** The engine draws them outside the page, where no picture is taken. Unseen, they would take the keys of whoever writes a date. */
-function hideCalendars(): void {
-  const sheet = new CSSStyleSheet();
-  sheet.replaceSync("::-webkit-calendar-picker-indicator { display: none !important; }");
-  document.adoptedStyleSheets.push(sheet);
 }
 
 /** No page may have the pointer for itself, but the engine can't be told so. */

@@ -1,0 +1,43 @@
+/// <reference lib="dom" />
+import type { Picked, Picker } from "../guest-page/guest-pickers.ts";
+
+const TYPES = ["color", "date", "datetime-local", "month", "time", "week"];
+
+/** Lets the person choose for a field of the guest, in one of ours that stands at its place unseen. */
+export class GuestPicker {
+  readonly #surface: HTMLElement;
+  readonly #tell: (picked: Picked) => void;
+  #pressed = { x: 0, y: 0 };
+  #field = document.createElement("input");
+
+  constructor(surface: HTMLElement, tell: (picked: Picked) => void) {
+    this.#surface = surface;
+    this.#tell = tell;
+    surface.addEventListener("mousedown", ({ offsetX: x, offsetY: y }) => {
+      this.#pressed = { x, y };
+    });
+  }
+
+  show({ type, value, min, max, step, left, top, width, height }: Picker): void {
+    this.#field.remove();
+    // The guest may say anything.
+    if (!TYPES.includes(type)) return;
+    const field = document.createElement("input");
+    Object.assign(field, { type, min, max, step, value, tabIndex: -1 });
+    const { x, y } = this.#pressed;
+    const place = { left: `${x + left}px`, top: `${y + top}px`, width: `${width}px`, height: `${height}px` };
+    Object.assign(field.style, place);
+    for (const event of ["input", "change"] as const) {
+      field.addEventListener(event, () => this.#tell({ event, value: field.value }));
+    }
+    this.#surface.append(field);
+    this.#field = field;
+    // The engine would take a place that it hasn't worked out yet for the corner.
+    field.getBoundingClientRect();
+    try {
+      field.showPicker();
+    } catch {
+      // Nobody has pressed anything just now.
+    }
+  }
+}

@@ -49,11 +49,14 @@ export class XScreen {
 export async function hasKeys(name: string): Promise<boolean> {
   const screen = await XScreen.open();
   if (screen === null) return false;
-  const { focus } = await promisify(screen.client.GetInputFocus).call(screen.client);
-  // There may be none, or it goes meanwhile.
-  const isIts = await screen.isNamed(focus, name).catch(() => false);
-  screen.close();
-  return isIts;
+  try {
+    const { focus } = await promisify(screen.client.GetInputFocus).call(screen.client);
+    return await screen.isNamed(focus, name);
+  } catch {
+    return false; // No window has them, or it has just gone.
+  } finally {
+    screen.close();
+  }
 }
 
 function connect(display: string): Promise<Display> {

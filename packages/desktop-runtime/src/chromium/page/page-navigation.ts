@@ -2,6 +2,7 @@ import type { Protocol } from "devtools-protocol";
 import type { PageEvents } from "../../contract/page.ts";
 import type { Emitter } from "../../emitter.ts";
 import type { PageGuard } from "../engine/engine.ts";
+import { isEmptyWindow } from "../engine/engine-memory.ts";
 import type { Session } from "../engine/pipe-client.ts";
 import { type Ending, NextDocument } from "./next-document.ts";
 import type { PageDocuments } from "./page-document.ts";
@@ -212,7 +213,7 @@ export class PageNavigation implements PageGuard {
     // Whether the old document may be left, nobody says any more.
     if (this.next?.state === "leaving" && !this.isNew) this.end(this.next, "lost");
     this.url = unreachableUrl ?? url + (urlFragment ?? "");
-    if (this.url !== "about:blank") this.isNew = false;
+    if (!isEmptyWindow(this.url)) this.isNew = false;
     this.wantsAway = false;
     this.#page.emit("loaded");
   }

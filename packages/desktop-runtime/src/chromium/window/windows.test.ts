@@ -66,6 +66,11 @@ function testPerson(): void {
       });
     });
 
+  test("can't go back to the empty page with which it began", async (t) => {
+    const page = await real.openPage(t, site.url("/"));
+    await becomes(page, "history.length === 1");
+  });
+
   test("sees its title, keeps it from getting too small, and closes it if the desktop agrees", async (t) => {
     const { window } = await real.openPage(t, site.url("/"), {
       title: "Quillmoor",

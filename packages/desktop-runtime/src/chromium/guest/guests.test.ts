@@ -6,7 +6,7 @@ import type { Page } from "../../contract/page.ts";
 import { type PageServer, servePages } from "../../testing/serve-pages.ts";
 import type { EnginePage } from "../page/page.ts";
 import { arrival, becomes, click, colourAt, enginesIn, press, realRuntime, run } from "../real-runtime.fixture.ts";
-import { show } from "./guest.fixture.ts";
+import { painted, show } from "./guest.fixture.ts";
 
 // As the pictures have them, which lose a little on their way.
 const RED = [254, 0, 0];
@@ -102,6 +102,20 @@ test("a person chooses from a list, types, copies, pastes, answers a question an
   await arrival(guest, site.url("/next"));
   await run(page, `document.querySelector("quillmoor-guest").dispatchEvent(new Event("guest-back"))`);
   await arrival(guest, site.url("/form"));
+});
+
+test("the button of a mouse that leads back is the guest's alone", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/form"));
+  await run(page, "history.pushState(null, '', '#here')");
+  await click(page, 50, 135);
+  await arrival(guest, site.url("/next"));
+  await painted(guest);
+  for (const type of ["mousePressed", "mouseReleased"]) {
+    await page.debugger.send("Input.dispatchMouseEvent", { type, x: 50, y: 50, button: "back", clickCount: 1 });
+  }
+  await arrival(guest, site.url("/form"));
+  assert.equal(await run(page, "location.hash"), "#here");
 });
 
 test("a person marks a text by drawing the mouse over it", async (t) => {

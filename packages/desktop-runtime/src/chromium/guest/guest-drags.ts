@@ -66,22 +66,18 @@ export class GuestDrags {
   }
 
   async send(session: Session, { method, params }: GuestInput): Promise<void> {
+    const isDragging = this.#again !== null;
+    // As in any browser, neither the wheel nor another button does anything meanwhile.
+    if (isDragging && ["mouseWheel", "mousePressed"].includes((params as Mouse).type)) return;
     if (method === "Input.dispatchMouseEvent") await this.#sendMouse(session, params as Mouse);
-    else if (method === "Input.emulateTouchFromMouseEvent") await this.#turnWheel(session, params as Wheel);
-    else if (this.#again !== null && isEscape(params)) await this.#cancel(session);
+    else if (method === "Input.emulateTouchFromMouseEvent") await this.#frames.turnWheel(session, params as Wheel);
+    else if (isDragging && isEscape(params)) await this.#cancel(session);
     else await session.send(method as "Input.dispatchKeyEvent", params as never);
-  }
-
-  /** As in any browser, it does nothing during a drag. */
-  async #turnWheel(session: Session, wheel: Wheel): Promise<void> {
-    if (this.#again === null) await this.#frames.turnWheel(session, wheel);
   }
 
   async #sendMouse(session: Session, mouse: Mouse): Promise<void> {
     const isDragging = this.#again !== null;
     const isHeld = mouse.type === "mouseMoved" && mouse.buttons !== 0;
-    // As in any browser, neither the wheel nor another button does anything meanwhile.
-    if (isDragging && ["mouseWheel", "mousePressed"].includes(mouse.type)) return;
     if (isDragging && !isHeld) this.end();
     const send = () => this.#frames.send(session, mouse);
     const heard = isHeld ? this.#pressed.then(send) : send();

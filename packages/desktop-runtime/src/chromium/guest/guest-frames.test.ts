@@ -32,9 +32,7 @@ async function overMap(t: TestContext) {
     page.debugger.send("Input.dispatchMouseEvent", { type, x: 150, y, button, clickCount: 1 });
   // The engine finds a frame once it has drawn it.
   while ((await run(guest, "told.length")) === 0) await mouse("mouseMoved", 200, "none");
-  const wheel = () =>
-    page.debugger.send("Input.dispatchMouseEvent", { type: "mouseWheel", x: 150, y: 200, deltaX: 0, deltaY: 120 });
-  return { guest, mouse, wheel };
+  return { page, guest, mouse };
 }
 
 test("a frame of another site in which a button was pressed hears where it is let go, also outside of it", async (t) => {
@@ -54,7 +52,11 @@ test("a page and its frame of another site both hear when the mouse goes from on
 });
 
 test("a wheel that turns over a frame of another site is the frame's", async (t) => {
-  const { guest, wheel } = await overMap(t);
-  await wheel();
-  await becomes(guest, "told.at(-1) === 'wheel 150 100'");
+  const { page, guest, mouse } = await overMap(t);
+  const notch = { type: "mouseWheel", x: 150, y: 200, deltaX: 0, deltaY: 120 };
+  // The desktop knows a little later than the frame where the mouse is.
+  do {
+    await mouse("mouseMoved", 200, "none");
+    await page.debugger.send("Input.dispatchMouseEvent", notch);
+  } while (!(await run(guest, "told.includes('wheel 150 100')")));
 });

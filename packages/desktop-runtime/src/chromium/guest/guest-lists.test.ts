@@ -86,6 +86,11 @@ test("a person chooses a date in a calendar of their own window", async (t) => {
   while ((await run(guest, "date.value")) === "2027-01-05") await press(page, "ArrowRight");
   await press(page, "Enter");
   await becomes(guest, "isChanged");
+  // Whoever comes back is in the page again.
+  for (const step of ["blur", "focus"]) {
+    await run(page, `document.querySelector("quillmoor-guest").${step}(); 0`);
+    while (guest.focused !== (step === "focus")) await run(page, "0");
+  }
 });
 
 test("a click beside an open list only closes it, and what the keys have reached is chosen", async (t) => {

@@ -30,7 +30,8 @@ export class GuestPicker {
     for (const event of ["input", "change"] as const) {
       field.addEventListener(event, () => this.#tell({ event, value: field.value }));
     }
-    this.#surface.append(field);
+    // Last: whoever comes back to the guest gets the focus into the first one there.
+    this.#surface.parentNode!.append(field);
     this.#field = field;
     // The engine would take a place that it hasn't worked out yet for the corner.
     field.getBoundingClientRect();

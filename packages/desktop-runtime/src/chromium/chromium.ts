@@ -117,7 +117,7 @@ export class Chromium extends Emitter<Pick<RuntimeEvents, "windowBlur">> {
       ...(text === undefined ? {} : { "text/plain": text }),
       ...(html === undefined ? {} : { "text/html": html }),
     };
-    await this.copy({ texts });
+    await this.copy({ texts, pictures: [] });
   }
 
   /** The person's clipboard has this from now on. */

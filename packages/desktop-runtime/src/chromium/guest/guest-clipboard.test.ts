@@ -35,7 +35,7 @@ test("a page gets pictures and texts as from the engine's own clipboard, also wh
   const guest = await show(page, site.url("/fields"));
   const engine = await (real.runtime.partition() as EnginePartition).engine();
   for (const picture of Object.values(PICTURES)) {
-    await fillClipboard(engine, { texts: { "text/plain": "caption" }, picture: `data:${picture}` });
+    await fillClipboard(engine, { texts: { "text/plain": "caption" }, pictures: [`data:${picture}`] });
     await click(page, 50, 15);
     await press(page, "Ctrl+v", "!");
     await becomes(guest, `document.querySelector("input").value === "caption!"`);
@@ -51,7 +51,8 @@ test("whoever copies and pastes at once gets what they have copied", async (t) =
   const guest = await show(page, site.url("/fields"));
   await click(page, 50, 55);
   for (const word of ["one", "two", "six"]) {
-    await press(page, ...word, "Ctrl+a", "Ctrl+x", "Ctrl+v", "Ctrl+v");
+    // The second "cut" finds nothing to take.
+    await press(page, ...word, "Ctrl+a", "Ctrl+x", "Ctrl+x", "Ctrl+v", "Ctrl+v");
     await becomes(guest, `document.querySelector("div").textContent === "${word.repeat(2)}"`);
     await press(page, "Ctrl+a", "Backspace");
   }

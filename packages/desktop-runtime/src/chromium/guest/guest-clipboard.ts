@@ -1,13 +1,11 @@
 import { fillClipboard } from "../engine/engine-clipboard.ts";
 import type { EnginePage } from "../page/page.ts";
-import type { ClipboardContent, ClipboardTexts } from "../page-world/clipboard.ts";
+import type { ClipboardContent } from "../page-world/clipboard.ts";
 import { clipboardKey } from "../page-world/clipboard-keys.ts";
 import type { Pasted } from "../page-world/guest-element/guest-pastes.ts";
 
 /** So long after a key or a click, a page may copy. As in any browser: else it could take the clipboard at any time. */
 const LENT_MS = 5000;
-
-const NO_TEXT = { "text/plain": "" };
 
 /** The page's engine has a clipboard of its own: the person's is another one. */
 export class GuestClipboard {
@@ -17,23 +15,26 @@ export class GuestClipboard {
   #lentAt = -LENT_MS;
   /** Done when what was copied is in the person's clipboard. It takes two steps: the first one begins the second. */
   #isTaken: Promise<unknown> = Promise.resolve();
-  #takenAt = 0;
+  /** What was copied last, and when the person's clipboard had it. */
+  #taken: Pasted = { texts: {}, pictures: [], at: 0 };
 
   constructor(page: EnginePage, person: { copy(content: ClipboardContent): Promise<void> }) {
     this.#page = page;
     page.on("document", (document) => {
-      document.on("copied", () =>
+      document.on("copied", () => {
+        if (!this.#isLent()) return;
         this.#take(async () => {
           const session = await page.session;
           await session.send("Input.dispatchKeyEvent", clipboardKey("read"));
           // What the page tells may come after what the engine answers.
           await document.condition();
-        }),
-      );
-      document.on("clipboard", (content) =>
+        });
+      });
+      document.on("clipboard", (text) =>
         this.#take(async () => {
-          await person.copy(JSON.parse(content));
-          this.#takenAt = Date.now();
+          const content: ClipboardContent = JSON.parse(text);
+          await person.copy(content);
+          this.#taken = { ...content, at: Date.now() };
         }),
       );
     });
@@ -46,31 +47,29 @@ export class GuestClipboard {
   }
 
   /** Brings what the person pastes to the engine. Their key, which follows, lets the engine paste it. */
-  async bring({ texts, pictures, at }: Pasted): Promise<void> {
+  async bring(pasted: Pasted): Promise<void> {
     const { document, partition } = this.#page;
     const session = await this.#page.session;
     await this.#isHeard;
     const isAwake = (await document?.condition()) === "awake";
     for (let last = null; last !== this.#isTaken; await last) last = this.#isTaken;
-    // Whoever pastes so soon after copying means what the engine has already.
-    if (this.#takenAt >= at) return;
-    // Given nothing, the engine would keep what was pasted last, perhaps a password.
-    const known = Object.keys(texts).length === 0 ? NO_TEXT : texts;
-    if (isAwake && pictures.length === 0 && (await document?.copy({ texts: known }))) return;
+    // Whoever pastes so soon after copying means what wasn't in their clipboard yet.
+    const { texts, pictures } = this.#taken.at >= pasted.at ? this.#taken : pasted;
+    if (isAwake && pictures.length === 0 && (await document?.copy({ texts, pictures }))) return;
     const engine = await partition.engine();
-    // A broken picture is none.
-    const fill = (texts: ClipboardTexts, picture?: string) =>
-      fillClipboard(engine, { texts, picture }).catch(() => fillClipboard(engine, { texts, picture: undefined }));
     // It holds one picture at a time.
-    for (const picture of pictures.slice(1)) {
-      await fill(NO_TEXT, picture);
+    for (const picture of pictures.slice(0, -1)) {
+      await fillClipboard(engine, { texts: {}, pictures: [picture] });
       await session.send("Input.dispatchKeyEvent", clipboardKey("paste"));
     }
-    await fill(known, pictures[0]);
+    await fillClipboard(engine, { texts, pictures: pictures.slice(-1) });
+  }
+
+  #isLent(): boolean {
+    return performance.now() - this.#lentAt <= LENT_MS;
   }
 
   #take(step: () => Promise<unknown>): void {
-    if (performance.now() - this.#lentAt > LENT_MS) return;
     this.#isTaken = Promise.all([this.#isTaken, step().catch(() => {})]); // The page or the window went meanwhile.
   }
 }

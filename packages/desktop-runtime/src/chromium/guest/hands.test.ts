@@ -74,6 +74,11 @@ function testHands(): void {
       ["click copy", "click text", "move page+400+400", "keys ctrl+v"],
     ],
     [
+      "what was copied elsewhere, also once something else is selected",
+      `<p id="text">Some text</p><input id="a">`,
+      ["click address", "type word", "keys ctrl+a ctrl+x", "click text+20+5 2", "click a", "keys ctrl+v"],
+    ],
+    [
       "when a field is left, and when the person is back",
       `<input id="a"><input id="b"><script>onblur = () => note("away")</script>`,
       ["click a", "type x", "move address", "click address", "type y", "move a", "click a", "type z", "click b"],

@@ -5,19 +5,17 @@ export type ClipboardTexts = Record<string, string>;
 
 export interface ClipboardContent {
   texts: ClipboardTexts;
-  /** As a data URL. */
-  picture?: string | undefined;
+  /** As data URLs. Nothing stands for one that can't be read. */
+  pictures: string[];
 }
 
-export function textsIn(data: DataTransfer): ClipboardTexts {
+export async function contentOf(data: DataTransfer): Promise<ClipboardContent> {
   const types = [...data.items].filter(({ kind }) => kind === "string").map(({ type }) => type);
-  return Object.fromEntries(types.map((type) => [type, data.getData(type)]));
-}
-
-/** As data URLs. Nothing stands for one that can't be read. */
-export function picturesIn(data: DataTransfer): Promise<string[]> {
-  const files = [...data.files].filter(({ type }) => type.startsWith("image/"));
-  return Promise.all(files.map(dataUrl));
+  const texts = Object.fromEntries(types.map((type) => [type, data.getData(type)]));
+  const pictures = [...data.files].filter(({ type }) => type.startsWith("image/"));
+  // Given nothing, another clipboard would keep what it has, perhaps a password.
+  if (types.length + pictures.length === 0) texts["text/plain"] = "";
+  return { texts, pictures: await Promise.all(pictures.map(dataUrl)) };
 }
 
 function dataUrl(file: File): Promise<string> {
@@ -28,13 +26,16 @@ function dataUrl(file: File): Promise<string> {
   });
 }
 
-/** Only where the page may copy by itself, and has the focus. */
-export async function fillClipboard({ texts, picture }: ClipboardContent): Promise<void> {
+/** Only where the page may copy by itself, and has the focus. A clipboard holds one picture at a time. */
+export async function writeClipboardItem({ texts, pictures: [picture] }: ClipboardContent): Promise<void> {
   const items: Record<string, Blob> = {};
   for (const type of ["text/plain", "text/html"]) {
     if (texts[type] !== undefined) items[type] = new Blob([texts[type]], { type });
   }
-  if (picture !== undefined) items["image/png"] = await png(picture);
+  // A broken picture is none.
+  const image = picture === undefined ? null : await png(picture).catch(() => null);
+  if (image !== null) items["image/png"] = image;
+  else items["text/plain"] ??= new Blob([""], { type: "text/plain" });
   await navigator.clipboard.write([new ClipboardItem(items)]);
 }
 
@@ -74,6 +75,6 @@ export function copyForDesktop(): void {
     },
     true,
   );
-  const quillmoorCopyPicture = (content: ClipboardContent) => fillClipboard(content).then(() => true);
+  const quillmoorCopyPicture = (content: ClipboardContent) => writeClipboardItem(content).then(() => true);
   Object.assign(globalThis, { quillmoorCopy: copy, quillmoorCopyPicture });
 }

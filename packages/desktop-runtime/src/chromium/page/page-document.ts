@@ -102,9 +102,9 @@ export class PageDocument extends Emitter<Tidings> {
   }
 
   /** False when the engine refused. */
-  copy({ texts, picture }: ClipboardContent): Promise<boolean> {
-    if (picture !== undefined) return this.#do(`quillmoorCopyPicture(${JSON.stringify({ texts, picture })})`);
-    return this.#do(`quillmoorCopy(${JSON.stringify(texts)})`);
+  copy(content: ClipboardContent): Promise<boolean> {
+    if (content.pictures.length > 0) return this.#do(`quillmoorCopyPicture(${JSON.stringify(content)})`);
+    return this.#do(`quillmoorCopy(${JSON.stringify(content.texts)})`);
   }
 
   async focus(where: Whereabouts): Promise<void> {

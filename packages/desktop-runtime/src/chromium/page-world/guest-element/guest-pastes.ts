@@ -1,13 +1,10 @@
 /// <reference lib="dom" />
-import { type ClipboardTexts, picturesIn, textsIn } from "../clipboard.ts";
+import { type ClipboardContent, contentOf } from "../clipboard.ts";
 import { clipboardKey } from "../clipboard-keys.ts";
 import { type GuestInput, isPasteKey, keyInput, type Tell } from "./guest-input.ts";
 
 /** What a person pastes. */
-export interface Pasted {
-  texts: ClipboardTexts;
-  /** As data URLs. */
-  pictures: string[];
+export interface Pasted extends ClipboardContent {
   /** When, by `Date.now()`: it may take a while to read a picture. */
   at: number;
 }
@@ -22,11 +19,10 @@ export function passOnPastes(field: HTMLElement, tell: Tell): void {
     event.preventDefault();
     const { clipboardData } = event;
     if (clipboardData === null) return;
-    const texts = textsIn(clipboardData);
     const at = Date.now();
     tell(
       "paste",
-      picturesIn(clipboardData).then((pictures): Pasted => ({ texts, pictures, at })),
+      contentOf(clipboardData).then((content): Pasted => ({ ...content, at })),
     );
     // A middle click pastes too.
     const params = key === null ? clipboardKey("paste") : keyInput(key);

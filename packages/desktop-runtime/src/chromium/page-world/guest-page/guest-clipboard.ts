@@ -1,7 +1,8 @@
 /// <reference lib="dom" />
-import { type ClipboardContent, copy, picturesIn, textsIn } from "../clipboard.ts";
+import { contentOf, copy } from "../clipboard.ts";
 import { CLIPBOARD_KEYS } from "../clipboard-keys.ts";
 import { tellDesktop } from "../line.ts";
+import { COPIED_EVENT } from "../page-events.ts";
 
 /** No person copies more, but a page may put any text in the place of what they copy. */
 const MAX_COPY_LENGTH = 50_000_000;
@@ -16,28 +17,26 @@ const NOTHING = "application/x-quillmoor-nothing";
 export function lendClipboard(): void {
   let key = 0;
   let isMiddle = false;
-  /** The last press was one that presses buttons. */
-  let hasPressed = false;
-  // All before the page's own listeners.
-  const hear = <Type extends keyof WindowEventMap>(type: Type, listener: (event: WindowEventMap[Type]) => void) =>
-    addEventListener(type, (event) => event.isTrusted && listener(event), { capture: true });
+  /** The desktop is still to read what was copied last. */
+  let isUnread = false;
+  const tellCopied = () => {
+    isUnread = true;
+    tellDesktop("copied", "");
+  };
 
   for (const type of ["copy", "cut"] as const) {
     hear(type, () => {
-      // Nothing may be selected, or the page forbids it: then the person's clipboard stays as it is.
-      copy({ [NOTHING]: "-" });
-      tellDesktop("copied", "");
+      // Nothing may be selected, or the page forbids it: then the person has what they have copied before.
+      if (!isUnread) copy({ [NOTHING]: "-" });
+      tellCopied();
     });
   }
-  // A "Copy" button of the page raises no event of its own. What the desktop brings to be pasted follows a key or the middle button.
-  navigator.clipboard?.addEventListener("clipboardchange", () => hasPressed && tellDesktop("copied", ""));
+  addEventListener(COPIED_EVENT, tellCopied, { capture: true });
   hear("mouseup", ({ button }) => {
     isMiddle = button === 1;
-    hasPressed = button === 0;
   });
   hear("keydown", (event) => {
     isMiddle = false;
-    hasPressed = ["Enter", " "].includes(event.key);
     key = event.keyCode;
     if (Object.values(CLIPBOARD_KEYS).includes(key)) event.stopImmediatePropagation();
   });
@@ -48,11 +47,15 @@ export function lendClipboard(): void {
     event.stopImmediatePropagation();
     event.preventDefault();
     if (!isRead || event.clipboardData === null) return;
-    const texts = textsIn(event.clipboardData);
-    if (NOTHING in texts) return;
-    void picturesIn(event.clipboardData).then(([picture]) => {
-      const content = JSON.stringify({ texts, picture } satisfies ClipboardContent);
-      if (content.length <= MAX_COPY_LENGTH) tellDesktop("clipboard", content);
+    isUnread = false;
+    void contentOf(event.clipboardData).then((copied) => {
+      const content = JSON.stringify(copied);
+      if (!(NOTHING in copied.texts) && content.length <= MAX_COPY_LENGTH) tellDesktop("clipboard", content);
     });
   });
+}
+
+/** Before the page's own listeners. */
+function hear<Type extends keyof WindowEventMap>(type: Type, listener: (event: WindowEventMap[Type]) => void): void {
+  addEventListener(type, (event) => event.isTrusted && listener(event), { capture: true });
 }

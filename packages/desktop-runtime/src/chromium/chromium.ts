@@ -6,6 +6,7 @@ import type { Partition } from "../contract/partition.ts";
 import type { Answer, Question, RuntimeEvents } from "../contract/runtime.ts";
 import type { AppWindow, WindowOptions } from "../contract/window.ts";
 import { Emitter } from "../emitter.ts";
+import { PrimarySelection } from "../linux/primary-selection.ts";
 import { hasDisplay } from "../linux/programs.ts";
 import { partitionDirectory } from "../partition-directory.ts";
 import { EnginePartition } from "./engine/partition.ts";
@@ -21,6 +22,7 @@ export class Chromium extends Emitter<Pick<RuntimeEvents, "windowBlur">> {
   readonly bridge = new BridgeChannels();
   readonly theme = new Theme();
   readonly #name: string;
+  readonly #selection = new PrimarySelection();
   readonly #windows = new Set<EngineWindow>();
   readonly #partitions = new Map<string, EnginePartition>();
   #profile: string | null = null;
@@ -44,7 +46,8 @@ export class Chromium extends Emitter<Pick<RuntimeEvents, "windowBlur">> {
   }
 
   async close(): Promise<void> {
-    await closeAll([...this.#partitions.values()].map((partition) => () => partition.end()));
+    const partitions = [...this.#partitions.values()];
+    await closeAll([...partitions.map((partition) => () => partition.end()), () => this.#selection.end()]);
   }
 
   partition(name?: string): EnginePartition {
@@ -126,6 +129,11 @@ export class Chromium extends Emitter<Pick<RuntimeEvents, "windowBlur">> {
     const document = pages.find((page) => page.document !== null)?.document;
     if (document == null) throw new Error("Copying needs an open window");
     if (!(await document.copy(content))) throw new Error("The clipboard has refused the text");
+  }
+
+  /** The person has selected this: a middle click pastes it. */
+  select(text: string): Promise<void> {
+    return this.#selection.take(text);
   }
 }
 

@@ -2,17 +2,40 @@
 declare module "x11" {
   type Done<Reply> = (error: Error | null, reply: Reply) => void;
 
+  /** Another program asks for what is selected. */
+  interface SelectionRequest {
+    type: number;
+    name: "SelectionRequest";
+    time: number;
+    requestor: number;
+    selection: number;
+    target: number;
+    property: number;
+  }
+
+  /** With the second one, something was selected elsewhere. */
+  type SelectionEvent = SelectionRequest | { name: "SelectionClear" };
+
   interface Client {
-    readonly atoms: Record<"WINDOW" | "WM_CLASS" | "WM_TRANSIENT_FOR", number>;
+    readonly atoms: Record<"ATOM" | "PRIMARY" | "WINDOW" | "WM_CLASS" | "WM_TRANSIENT_FOR", number>;
     on(event: "error", listener: (error: Error) => void): void;
     on(event: "event", listener: (event: { name: string; wid: number; atom?: number; parent?: number }) => void): void;
+    on(event: "event", listener: (event: SelectionEvent) => void): void;
     AllocID(): number;
     CreateWindow(id: number, parent: number, x: number, y: number, width: number, height: number): void;
     ChangeWindowAttributes(window: number, values: { eventMask: number }): void;
     MapWindow(window: number): void;
     UnmapWindow(window: number): void;
     ReparentWindow(window: number, parent: number, x: number, y: number): void;
-    ChangeProperty(mode: 0, window: number, name: number, type: number, bits: 32, data: Buffer): void;
+    /** Replaces the property, or adds to it. */
+    ChangeProperty(
+      mode: 0 | 2,
+      window: number,
+      name: number,
+      type: number,
+      bits: 8 | 32,
+      data: Buffer | number[],
+    ): void;
     InternAtom(onlyIfExists: boolean, name: string, done: Done<number>): void;
     GetInputFocus(done: Done<{ focus: number }>): void;
     GetGeometry(window: number, done: Done<{ xPos: number; yPos: number }>): void;
@@ -24,6 +47,13 @@ declare module "x11" {
       offset: 0,
       length: number,
       done: Done<{ data: Buffer }>,
+    ): void;
+    SetSelectionOwner(window: number, selection: number): void;
+    SendEvent(
+      window: number,
+      propagate: 0,
+      eventMask: 0,
+      event: Omit<SelectionRequest, "type" | "name"> & { name: "SelectionNotify" },
     ): void;
     terminate(): void;
   }
@@ -38,5 +68,5 @@ declare module "x11" {
     readonly eventMask: Record<"SubstructureNotify" | "StructureNotify" | "PropertyChange", number>;
   };
   export default x11;
-  export type { Client, Display };
+  export type { Client, Display, SelectionEvent, SelectionRequest };
 }

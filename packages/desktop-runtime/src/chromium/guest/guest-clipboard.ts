@@ -18,7 +18,10 @@ export class GuestClipboard {
   /** What was copied last, and when the person's clipboard had it. */
   #taken: Pasted = { texts: {}, pictures: [], at: 0 };
 
-  constructor(page: EnginePage, person: { copy(content: ClipboardContent): Promise<void> }) {
+  constructor(
+    page: EnginePage,
+    person: { copy(content: ClipboardContent): Promise<void>; select(text: string): Promise<void> },
+  ) {
     this.#page = page;
     page.on("document", (document) => {
       document.on("copied", () => {
@@ -37,10 +40,13 @@ export class GuestClipboard {
           this.#taken = { ...content, at: Date.now() };
         }),
       );
+      document.on("selected", (text) => {
+        if (this.#isLent()) void person.select(text);
+      });
     });
   }
 
-  /** The person presses a key or a button in the page. What agents copy there is none of theirs. */
+  /** The person presses a key or a button in the page, or lets it go. What agents copy there is none of theirs. */
   lend(heard: Promise<unknown>): void {
     this.#lentAt = performance.now();
     this.#isHeard = heard.catch(() => {}); // The page went meanwhile.

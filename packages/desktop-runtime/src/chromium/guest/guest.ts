@@ -25,6 +25,7 @@ export interface GuestHome {
   partition(name: string): EnginePartition;
   ask(question: Question, on: AppWindow | undefined, withdrawn: AbortSignal): Promise<Answer>;
   copy(content: ClipboardContent): Promise<void>;
+  select(text: string): Promise<void>;
 }
 
 /** A page that an engine draws where nobody sees it, shown in an element of another page. */
@@ -137,7 +138,7 @@ export class Guest {
     if (!isThere()) return;
     this.page.change((session) => {
       const heard = this.#drags.send(session, input);
-      if (isPress(params)) this.#clipboard.lend(heard);
+      if (isPress(params) || isClick(input)) this.#clipboard.lend(heard);
       return heard;
     });
   }

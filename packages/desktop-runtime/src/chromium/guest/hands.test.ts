@@ -79,6 +79,11 @@ function testHands(): void {
       ["click address", "type word", "keys ctrl+a ctrl+x", "click text+20+5 2", "click a", "keys ctrl+v"],
     ],
     [
+      "what a middle click pastes",
+      `<p id="text">Some text</p><input id="a"><input id="b">`,
+      ["drag text+2+5 text+60+5", "middle a", "click a 2", "middle b"],
+    ],
+    [
       "when a field is left, and when the person is back",
       `<input id="a"><input id="b"><script>onblur = () => note("away")</script>`,
       ["click a", "type x", "move address", "click address", "type y", "move a", "click a", "type z", "click b"],

@@ -11,6 +11,7 @@ export type Told =
   | "answer"
   | "copied"
   | "clipboard"
+  | "selected"
   | "hover"
   | "drag"
   | "press"

@@ -55,6 +55,29 @@ export function lendClipboard(): void {
   });
 }
 
+/** Tells what the person selects, by mouse or by keys. What a page selects by itself is none of theirs. */
+export function reportSelections(): void {
+  let isDrawn = false;
+  let last = "";
+  const look = (isTheirs: boolean) =>
+    // By then, the engine and the page have done their part.
+    setTimeout(() => {
+      const text = String(getSelection());
+      const isNew = text !== last;
+      last = text;
+      // A password is nothing but dots here.
+      if (isTheirs && isNew && /[^•]/.test(text) && text.length <= MAX_COPY_LENGTH) tellDesktop("selected", text);
+    });
+  hear("mousedown", () => {
+    isDrawn = false;
+  });
+  hear("mousemove", ({ buttons }) => {
+    isDrawn ||= buttons === 1;
+  });
+  hear("mouseup", ({ detail, shiftKey }) => look(isDrawn || detail > 1 || shiftKey));
+  hear("keydown", ({ key, ctrlKey, shiftKey }) => (ctrlKey || shiftKey) && key !== "Tab" && look(true));
+}
+
 /** Before the page's own listeners. */
 function hear<Type extends keyof WindowEventMap>(type: Type, listener: (event: WindowEventMap[Type]) => void): void {
   addEventListener(type, (event) => event.isTrusted && listener(event), { capture: true });

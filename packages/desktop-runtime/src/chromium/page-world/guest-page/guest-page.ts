@@ -1,7 +1,7 @@
 /// <reference lib="dom" />
 
 import { tellDesktop } from "../line.ts";
-import { lendClipboard } from "./guest-clipboard.ts";
+import { lendClipboard, reportSelections } from "./guest-clipboard.ts";
 import { reportDrags } from "./guest-drags.ts";
 import { followFocus, keepFieldOfFrame, reportEnds } from "./guest-focus.ts";
 import { reportHover } from "./guest-hover.ts";
@@ -11,6 +11,7 @@ import { lendPickers } from "./guest-pickers.ts";
 /** What a page needs because it is only a picture: for the person, it is in another window's clipboard and screen. */
 export function serveAsGuest(): void {
   lendClipboard();
+  reportSelections();
   endPointerLocks();
   reportHover();
   drawLists();

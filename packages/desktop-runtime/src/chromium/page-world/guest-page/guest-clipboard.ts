@@ -57,25 +57,29 @@ export function lendClipboard(): void {
 
 /** Tells what the person selects, by mouse or by keys. What a page selects by itself is none of theirs. */
 export function reportSelections(): void {
-  let isDrawn = false;
+  /** The last press selects, if there is something to select. */
+  let isSelecting = false;
   let last = "";
-  const look = (isTheirs: boolean) =>
-    // By then, the engine and the page have done their part.
-    setTimeout(() => {
-      const text = String(getSelection());
-      const isNew = text !== last;
-      last = text;
-      // A password is nothing but dots here.
-      if (isTheirs && isNew && /[^•]/.test(text) && text.length <= MAX_COPY_LENGTH) tellDesktop("selected", text);
-    });
-  hear("mousedown", () => {
-    isDrawn = false;
+  const look = () => {
+    const text = String(getSelection());
+    const isNew = text !== last;
+    last = text;
+    // A password is nothing but dots here.
+    if (isSelecting && isNew && /[^•]/.test(text) && text.length <= MAX_COPY_LENGTH) tellDesktop("selected", text);
+  };
+  // After what the engine and the page do with it.
+  const lookSoon = () => setTimeout(look);
+  hear("mousedown", ({ detail, shiftKey }) => {
+    isSelecting = detail > 1 || shiftKey;
   });
   hear("mousemove", ({ buttons }) => {
-    isDrawn ||= buttons === 1;
+    isSelecting ||= buttons === 1;
   });
-  hear("mouseup", ({ detail, shiftKey }) => look(isDrawn || detail > 1 || shiftKey));
-  hear("keydown", ({ key, ctrlKey, shiftKey }) => (ctrlKey || shiftKey) && key !== "Tab" && look(true));
+  hear("mouseup", lookSoon);
+  hear("keydown", ({ key, ctrlKey, shiftKey }) => {
+    isSelecting = (ctrlKey || shiftKey) && key !== "Tab";
+    if (isSelecting) lookSoon();
+  });
 }
 
 /** Before the page's own listeners. */

@@ -31,7 +31,6 @@ export class PrimarySelection {
     const names = ["TARGETS", "UTF8_STRING", "text/plain;charset=utf-8"];
     const formats = await Promise.all(names.map((name) => promisify(client.InternAtom).call(client, false, name)));
     client.on("event", (event: SelectionEvent) => {
-      if (event.name === "SelectionClear") this.#text = "";
       if (event.name === "SelectionRequest") this.#answer(client, event, formats);
     });
     const window = client.AllocID();

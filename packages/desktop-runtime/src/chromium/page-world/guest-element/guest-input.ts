@@ -38,8 +38,8 @@ export function passOnMouse(surface: HTMLElement, field: HTMLElement, tell: Tell
     tell("input", wheelInput(event));
   });
   surface.addEventListener("contextmenu", (event) => event.preventDefault());
-  // A mouse that has a button for "Back" would lead the page around the guest back too.
-  surface.addEventListener("mouseup", (event) => event.preventDefault());
+  // A mouse that has a button for "Back" would lead the page around the guest back too. The middle one has to paste.
+  surface.addEventListener("mouseup", (event) => event.button > 2 && event.preventDefault());
 }
 
 /** Has the focus for the page: compositions and pastes need a real text field. */

@@ -34,6 +34,8 @@ let taker: HTMLIFrameElement | undefined;
 export function followFocus(): void {
   const beginTabs = tabStarter();
   hearFirst(window);
+  // The desktop tells of the person's before they press. This is an agent's.
+  addEventListener("pointerdown", () => (isAway = false), { capture: true });
   Object.assign(globalThis, {
     quillmoorFocus(where: Whereabouts): void {
       isAway = where === "away";
@@ -109,11 +111,12 @@ function comeBack(isPressing: boolean): void {
 function hear(event: Event): void {
   const { type, currentTarget } = event;
   const [target] = event.composedPath();
+  const isOfWindow = target === currentTarget;
   if (tidings === null) {
-    if (isAway && type === "focus" && target === currentTarget) queueMicrotask(stayAway);
+    if (isAway) hearAway(event, isOfWindow);
     return;
   }
-  if (type === "blur" && target === currentTarget && taker?.isConnected) {
+  if (type === "blur" && isOfWindow && taker?.isConnected) {
     // Before all have heard this, the engine gives no other window the focus: an element that asks for it only becomes active.
     for (const each of [left.element, ...left.frames]) if (each !== null) focus(each);
     taker.remove();
@@ -125,12 +128,27 @@ function hear(event: Event): void {
   }
   tidings.shift();
   // When the page hears that its element has lost the focus, everything is as it will be.
-  if (type === "blur" && target !== currentTarget) giveFocusAway();
+  if (type === "blur" && !isOfWindow) giveFocusAway();
 }
 
-/** After Tab has led out of the page, the engine may give it the focus back once more, and so may a page that clears its own. */
+/**
+ * The engine gives a page without the focus this back when the page hides or leaves its active element, and perhaps once more
+ * after Tab has led out of it. In plain Chromium, no page hears anything of that.
+ */
+function hearAway(event: Event, isOfWindow: boolean): void {
+  // An agent writes there, or the page wants that.
+  if (!isOfWindow && ["focus", "focusin"].includes(event.type)) isAway = false;
+  else event.stopImmediatePropagation();
+  // The engine may still be at it.
+  setTimeout(stayAway);
+}
+
 function stayAway(): void {
-  if (isAway && document.activeElement === document.body) giveFocusAway();
+  if (!isAway || !document.hasFocus()) return;
+  // Once more: in between, the page may have found that it has the focus.
+  tidings = [["blur", findFocus().window]];
+  giveAllAway();
+  tidings = null;
 }
 
 function focus(element: HTMLElement): void {

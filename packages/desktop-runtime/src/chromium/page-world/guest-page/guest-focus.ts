@@ -179,17 +179,17 @@ function hearFirst(window: Window): void {
 
 /** A frame of another site forgets its field with the focus, and nobody else can see which one it was. */
 export function keepFieldOfFrame(): void {
-  let left: EventTarget | undefined;
+  let field: EventTarget | undefined;
   const follow = (event: Event) => {
-    left = event.type === "focusout" ? event.composedPath()[0] : undefined;
+    field = event.type === "focusout" ? event.composedPath()[0] : undefined;
   };
   for (const type of ["focusout", "focusin", "pointerup"]) addEventListener(type, follow, { capture: true });
-  const hear = (event: MessageEvent) => {
+  const hearPage = (event: MessageEvent) => {
     if (event.data !== BACK) return;
     event.stopImmediatePropagation();
-    (left as HTMLElement | undefined)?.focus({ preventScroll: true });
+    if (field !== undefined) focus(field as HTMLElement);
   };
-  addEventListener("message", hear, { capture: true });
+  addEventListener("message", hearPage, { capture: true });
 }
 
 /** Makes Tab begin at one end of the page: it goes on from where an element has had the focus last. */

@@ -256,6 +256,19 @@ test("a tab keeps its history while the engine takes its time to say why an addr
   assert.equal(guest.destroyed, false);
 });
 
+test("a page that says why an address has failed stays when the person goes elsewhere and comes back", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/red"));
+  await assert.rejects(guest.load("http://127.0.0.1:1/"));
+  await painted(guest);
+  await run(guest, "globalThis.presses = 0; onmousedown = () => presses++; 0");
+  await click(page, 50, 50);
+  await becomes(guest, "presses === 1");
+  await run(page, `document.body.append(document.createElement("input")); document.querySelector("input").focus(); 0`);
+  await click(page, 50, 50);
+  await becomes(guest, "presses === 2");
+});
+
 test("the last wish counts: an address after a step back, and each of several steps", async (t) => {
   const page = await real.openPage(t, site.url("/"));
   const guest = await show(page, site.url("/red"));

@@ -81,6 +81,8 @@ function giveAllAway(): void {
 
 /** A frame that goes takes the focus along. */
 function giveFocusAway(): void {
+  // The engine ends its own page of an error for a frame in it.
+  if (location.protocol === "chrome-error:") return;
   taker = document.createElement("iframe");
   taker.hidden = true;
   // It comes sooner without scripts, our own among them.

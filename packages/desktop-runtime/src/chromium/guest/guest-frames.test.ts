@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { after, before, type TestContext, test } from "node:test";
 import { type PageServer, servePages } from "../../testing/serve-pages.ts";
-import { becomes, realRuntime, run } from "../real-runtime.fixture.ts";
+import { becomes, click, realRuntime, run } from "../real-runtime.fixture.ts";
 import { show } from "./guest.fixture.ts";
 
 const real = realRuntime();
@@ -16,6 +16,13 @@ before(async () => {
         <iframe src="http://b.localhost:${request.socket.localPort}/map" width="300" height="200"></iframe>
         <script>const told = []; onmessage = ({ data }) => told.push(data);</script>`);
     },
+    "/door": (request, response) => {
+      response.setHeader("content-type", "text/html");
+      response.end(`<!doctype html><body style="margin: 0">
+        <iframe src="http://b.localhost:${request.socket.localPort}/out"></iframe>`);
+    },
+    "/out": `<!doctype html><a target="_top" href="/plain" style="position: fixed; inset: 0">out</a>`,
+    "/plain": `<!doctype html><body style="height: 100vh" onmousedown="document.title = 'heard'">`,
     "/map": `<!doctype html><script>
       for (const type of ["mousemove", "mouseout", "mousedown", "mouseup", "wheel"])
         addEventListener(type, ({ clientX, clientY }) => parent.postMessage(type + " " + clientX + " " + clientY, "*"));
@@ -59,4 +66,12 @@ test("a wheel that turns over a frame of another site is the frame's", async (t)
     await mouse("mouseMoved", 200, "none");
     await page.debugger.send("Input.dispatchMouseEvent", notch);
   } while (!(await run(guest, "told.includes('wheel 150 100')")));
+});
+
+test("a page that a frame of its own site has led to hears the person, also if it has no script", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  await show(page, site.url("/door", "a.localhost"));
+  const tells = (name: string) => run(page, `document.querySelector("quillmoor-guest").getAttribute("guest-${name}")`);
+  while ((await tells("url")) !== site.url("/plain", "b.localhost")) await click(page, 50, 50);
+  while ((await tells("title")) !== "heard") await click(page, 50, 50);
 });

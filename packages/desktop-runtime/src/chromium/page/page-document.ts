@@ -204,6 +204,8 @@ export class PageDocuments extends Emitter<{ document(document: PageDocument): v
 
   async #addPageWorld(session: Session): Promise<void> {
     const source = pageWorldSource(this.#options);
+    // The engine may forget it in a page that has no script of its own, until something runs there.
+    session.on("Page.frameNavigated", () => session.request("Runtime.evaluate", [{ expression: "0" }], () => {}));
     await Promise.all([
       session.send("Runtime.addBinding", { name: BINDING, executionContextName: WORLD }),
       session.send("Page.addScriptToEvaluateOnNewDocument", { source, worldName: WORLD, runImmediately: true }),

@@ -11,7 +11,9 @@ type Place =
   /** It has arrived, and the engine puts it in the place of the old one. */
   | "placing"
   /** The same, but in its last moment the old one has sent the page elsewhere. */
-  | "overtaken";
+  | "overtaken"
+  /** The page shows it, but nothing runs there yet: even now, the old one may send the page elsewhere. */
+  | "starting";
 
 /** How that way has ended. */
 export type Ending =
@@ -48,19 +50,19 @@ export class NextDocument {
 
   /** Whether nothing is awaited any more but the engine. An open question of the old page would keep it back. */
   get isComing(): boolean {
-    return this.state === "failing" || this.isBeingPlaced;
+    return ["failing", "placing", "overtaken"].includes(this.state);
   }
 
   /** Whether the engine is busy with it, and loses what else it is asked. */
   get isBeingPlaced(): boolean {
-    return this.state === "placing" || this.state === "overtaken";
+    return ["placing", "overtaken", "starting"].includes(this.state);
   }
 
   get ended(): Promise<Ending> {
     return this.#ended.promise;
   }
 
-  enter(state: "leaving" | "asking" | "failing" | "placing"): void {
+  enter(state: "leaving" | "asking" | "failing" | "placing" | "starting"): void {
     this.state = state;
     this.#since = performance.now();
   }

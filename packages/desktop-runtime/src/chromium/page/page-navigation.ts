@@ -46,6 +46,7 @@ export class PageNavigation implements PageGuard {
     this.#page = page;
     this.#documents = documents;
     this.#maySendAgain = maySendAgain;
+    documents.on("document", () => this.#begin());
     page.on("press", () => {
       // Where the page is already going, it has been sent before the wish.
       if (!this.wantsAway) this.#wish?.outdate();
@@ -82,6 +83,7 @@ export class PageNavigation implements PageGuard {
     let isFirst = true;
     session.on("Page.lifecycleEvent", ({ frameId, name }) => {
       if (frameId !== main || name !== "load") return;
+      this.#begin();
       if (this.next === null) this.#rest();
       // The engine's own first page is empty, and nobody wants to go back to it.
       if (isFirst && !this.isNew) {
@@ -91,6 +93,7 @@ export class PageNavigation implements PageGuard {
       this.#page.emit("loaded");
     });
     session.on("Inspector.targetCrashed", () => {
+      this.#begin();
       if (this.next?.state === "leaving") this.end(this.next, "lost");
     });
     session.on("ended", () => this.#rest());
@@ -195,11 +198,15 @@ export class PageNavigation implements PageGuard {
     const isWanted = next !== null && wish !== null && next.isAt(wish.url);
     if (isWanted) wish.begin(next);
     else if (next !== null && wish?.isOutdated) wish.stop("The person has gone elsewhere from the old page");
-    if (this.next?.isBeingPlaced && !isWanted) {
+    const last = this.next;
+    const isStarting = last?.state === "starting";
+    // The old document still moves within itself.
+    if (isStarting && next === null) return;
+    if (last?.isBeingPlaced && !isStarting && !isWanted) {
       // Its time goes on: the engine may have given it up.
-      this.next.state = "overtaken";
+      last.state = "overtaken";
     } else {
-      this.end(this.next, "lost");
+      this.end(last, isStarting ? "left" : "lost");
       this.next = next;
     }
   }
@@ -209,17 +216,30 @@ export class PageNavigation implements PageGuard {
     const document = next?.loaderId === loaderId ? next : new NextDocument(loaderId, url);
     // Some ask no server: those of a service worker, or of an address that has none.
     this.place(document);
-    this.end(document, document.state === "overtaken" ? "left" : "there");
     // Whether the old document may be left, nobody says any more.
     if (this.next?.state === "leaving" && !this.isNew) this.end(this.next, "lost");
+    if (document.state === "overtaken") {
+      this.end(document, "left");
+    } else {
+      document.enter("starting");
+      // No page can hold this up, only a busy machine.
+      document.takeTime();
+      this.next ??= document;
+    }
     this.url = unreachableUrl ?? url + (urlFragment ?? "");
     if (!isEmptyWindow(this.url)) this.isNew = false;
     this.wantsAway = false;
     this.#page.emit("loaded");
   }
 
+  /** The engine is done with what the page shows. */
+  #begin(): void {
+    if (this.next?.state === "starting") this.end(this.next, "there");
+  }
+
   /** Nothing is on its way any more. */
   #rest(): void {
+    this.#begin();
     this.end(this.next, "lost");
     this.loading = false;
     this.#loaded.resolve();

@@ -62,7 +62,8 @@ export class PageWish {
 
   /** The old document is still there. */
   get isOpen(): boolean {
-    return !this.#isOver && this.document?.state !== "there";
+    const { state } = this.document ?? {};
+    return !this.#isOver && state !== "starting" && state !== "there";
   }
 
   /** Done when all of the document is there, or when none comes and that is no failure. */

@@ -45,6 +45,10 @@ before(async () => {
       if (hold === null) response.end("held");
       else hold(response);
     },
+    "/advertised": (request, response) => {
+      response.end(`<!doctype html><iframe src="http://b.localhost:${request.socket.localPort}/insists">`);
+    },
+    "/insists": "<!doctype html><script>for (;;) alert(0);</script>",
     "/clings": `<!doctype html><a style="position: fixed; inset: 0" href="/next">there</a>
       <script>onbeforeunload = () => { for (;;); }</script>`,
     "/framing": (request, response) => {
@@ -446,6 +450,20 @@ test("a page is left although a frame of another site hangs when it is asked", a
   await show(page, site.url("/framing", "a.localhost"));
   await visit(page, site.url("/blue"));
   await shows(page, site.url("/blue"));
+});
+
+test("a page is left while a frame of another site asks again and again", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/red"));
+  // When a question and the next document meet, only the engine knows.
+  for (let after = 0; after < 200; after += 20) {
+    await visit(page, site.url("/advertised"));
+    await shows(page, site.url("/advertised"));
+    await pause(after);
+    await visit(page, site.url("/red"));
+    await shows(page, site.url("/red"));
+  }
+  assert.equal(guest.destroyed, false);
 });
 
 test("a page that hangs once it has begun to go elsewhere is left for another address", async (t) => {

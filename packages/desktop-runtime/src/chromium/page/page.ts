@@ -178,15 +178,21 @@ export class EnginePage extends Emitter<OwnEvents> implements Page {
 
   /**
    * While the engine puts a document in place, it refuses the answer. It gets it again then: with an open question, the next
-   * page would hear nobody.
+   * page would hear nobody. For a frame that is gone, the engine would crash.
    */
-  async #answerDialog(session: Session, accept: boolean): Promise<void> {
+  async #answerDialog(session: Session, frame: string, accept: boolean): Promise<void> {
+    let isGone = false;
+    const off = session.on("Page.frameDetached", ({ frameId, reason }) => {
+      if (frameId === frame && reason === "remove") isGone = true;
+    });
     const answer = () => session.send("Page.handleJavaScriptDialog", { accept });
     try {
       await answer();
     } catch {
       await this.#navigation.next?.ended;
-      await answer().catch(() => {}); // The question went with its page.
+      if (!isGone) await answer().catch(() => {}); // The question went with its page.
+    } finally {
+      off();
     }
   }
 
@@ -217,7 +223,7 @@ export class EnginePage extends Emitter<OwnEvents> implements Page {
       // In a real window, Chromium asks the person itself.
       if (dialog.type !== "beforeunload" && !engine.process.options.headless) return;
       const answer = dialog.type === "beforeunload" ? this.#mayLeave(dialog) : this.#askPerson(session, dialog);
-      this.#navigation.question = answer.then((accept) => void this.#answerDialog(session, accept));
+      this.#navigation.question = answer.then((accept) => void this.#answerDialog(session, dialog.frameId, accept));
     });
     await Promise.all([
       session.send("Page.enable"),

@@ -204,8 +204,14 @@ export class PageDocuments extends Emitter<{ document(document: PageDocument): v
 
   async #addPageWorld(session: Session): Promise<void> {
     const source = pageWorldSource(this.#options);
-    // The engine may forget it in a page that has no script of its own, until something runs there.
-    session.on("Page.frameNavigated", () => session.request("Runtime.evaluate", [{ expression: "0" }], () => {}));
+    // The engine may forget it when a document comes into a process that had others.
+    session.on("Runtime.executionContextCreated", ({ context: { id: contextId, name } }) => {
+      if (name !== WORLD) return;
+      session.request("Runtime.evaluate", [{ expression: "typeof quillmoorPageWorld", contextId }], (_, answer) => {
+        if (answer?.result.value !== "undefined") return;
+        session.request("Runtime.evaluate", [{ expression: source, contextId }], () => {});
+      });
+    });
     await Promise.all([
       session.send("Runtime.addBinding", { name: BINDING, executionContextName: WORLD }),
       session.send("Page.addScriptToEvaluateOnNewDocument", { source, worldName: WORLD, runImmediately: true }),

@@ -222,8 +222,6 @@ export class PageNavigation implements PageGuard {
       this.end(document, "left");
     } else {
       document.enter("starting");
-      // No page can hold this up, only a busy machine.
-      document.takeTime();
       this.next ??= document;
     }
     this.url = unreachableUrl ?? url + (urlFragment ?? "");

@@ -39,8 +39,13 @@ export function followFocus(): void {
   Object.assign(globalThis, {
     quillmoorFocus(where: Whereabouts): void {
       isAway = where === "away";
-      if (isAway && document.hasFocus()) leave();
-      else if (!isAway && !document.hasFocus()) comeBack(where !== "back");
+      if (isAway) {
+        if (document.hasFocus()) leave();
+        // After Tab has led out of the page, the engine may still give it the focus back.
+        setTimeout(stayAway);
+      } else if (!document.hasFocus()) {
+        comeBack(where !== "back");
+      }
       tidings = null;
       if (where === "before" || where === "behind") beginTabs(where);
     },

@@ -69,8 +69,14 @@ class Person {
 
   answer(how: string): Promise<void> {
     return this.do(async () => {
-      const isAsked = await run(this.page, `document.querySelector("quillmoor-dialog") !== null`);
-      if (isAsked) await press(this.page, ...ANSWERS[this.isAtLast ? "Leave" : how]!);
+      const isAsked = await run(
+        this.page,
+        `(globalThis.question = document.querySelector("quillmoor-dialog")) !== null`,
+      );
+      if (!isAsked) return;
+      await press(this.page, ...ANSWERS[this.isAtLast ? "Leave" : how]!);
+      // Else they would press its buttons for another tab once more.
+      await becomes(this.page, "!question.isConnected");
     });
   }
 }

@@ -42,9 +42,15 @@ async function ask(
     element("footer", {}, ...buttons),
   );
   passOverWriting(dialog);
-  // Whoever has ticked the box, or clicked beside the buttons, has left the one that Enter presses.
-  dialog.addEventListener("keydown", ({ key, target }) => {
+  const stops = question.checkbox === undefined ? buttons : [checkbox, ...buttons];
+  dialog.addEventListener("keydown", (event) => {
+    const { key, shiftKey, target } = event;
+    // Whoever has ticked the box, or clicked beside the buttons, has left the one that Enter presses.
     if (key === "Enter" && !(target instanceof HTMLButtonElement)) buttons[question.defaultButton]?.focus();
+    if (key !== "Tab") return;
+    // Outside of the question, no key would reach it.
+    event.preventDefault();
+    moveFocus(stops, shiftKey ? -1 : 1);
   });
   const response = await choose(dialog, withdrawn);
   return { response: response ?? question.cancelButton, checkboxChecked: checkbox.checked };
@@ -83,11 +89,12 @@ async function popUpMenu({ items, at }: Menu, withdrawn: AbortSignal): Promise<n
   );
   const menu = element("dialog", { className: "menu" }, ...buttons);
   menu.addEventListener("keydown", (event) => {
-    const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
+    const step = ({ ArrowDown: 1, ArrowUp: -1 } as const)[event.key];
     if (step === undefined) return;
-    const choices = buttons.filter((button) => !button.disabled);
-    const place = choices.findIndex((button) => button.matches(":focus"));
-    choices.at((place + step) % choices.length)?.focus();
+    moveFocus(
+      buttons.filter((button) => !button.disabled),
+      step,
+    );
   });
   // A click beside it lands on the dialog itself, which then is its backdrop.
   menu.addEventListener("pointerdown", (event) => {
@@ -98,6 +105,12 @@ async function popUpMenu({ items, at }: Menu, withdrawn: AbortSignal): Promise<n
   menu.style.left = `${Math.max(0, Math.min(at.x, innerWidth - width))}px`;
   menu.style.top = `${Math.max(0, Math.min(at.y, innerHeight - height))}px`;
   return chosen;
+}
+
+/** From the last one to the first, and back. */
+function moveFocus(stops: HTMLElement[], step: 1 | -1): void {
+  const place = stops.findIndex((each) => each.matches(":focus"));
+  stops.at((place + step) % stops.length)?.focus();
 }
 
 /** The number of the button that the person pressed; null when they left it, or nobody wants to know any more. */

@@ -32,6 +32,7 @@ for (const [keys, answer] of [
   [["Escape"], { response: 1, checkboxChecked: false }],
   [["Shift+Tab", "Shift+Tab", " ", "Tab", "Enter"], { response: 0, checkboxChecked: true }],
   [["Shift+Tab", "Shift+Tab", " ", "Enter"], { response: 1, checkboxChecked: true }],
+  [["Tab", "Tab", "Enter"], { response: 0, checkboxChecked: false }],
 ] as const) {
   test(`a question is answered with ${keys.join(", ")}, and not by a script of the page`, async (t) => {
     const page = await real.openPage(t, site.url("/"));

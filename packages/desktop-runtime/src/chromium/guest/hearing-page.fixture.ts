@@ -125,6 +125,8 @@ function writeDown(): void {
   const note = (line: string) => {
     events.push(line);
     void tell();
+    // What follows from it, as a glide, begins with one of the next frames: on a busy machine after any time.
+    requestAnimationFrame(() => requestAnimationFrame(() => void tell()));
   };
   // For what a page wants to write down itself.
   Object.assign(globalThis, { note });

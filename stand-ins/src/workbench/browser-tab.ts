@@ -28,7 +28,11 @@ export class BrowserTab {
     this.#select.role = "tab";
     this.#select.addEventListener("click", () => events.selected());
     this.#close.textContent = "×";
-    this.#close.addEventListener("click", () => events.closed());
+    this.#close.addEventListener("click", () => {
+      // The page may have something to lose.
+      if (this.guest.isConnected) this.guest.dispatchEvent(new Event("guest-close"));
+      else events.closed();
+    });
     this.guest.addEventListener("guest-closed", () => events.closed());
     this.guest.setAttribute("partition", `persist:quillmoor-browser:${storageIdOf(id)}`);
     new MutationObserver(() => {

@@ -20,7 +20,8 @@ export interface PageEvents {
    * `guest-id`, `guest-url` and `guest-title` tell the page of it, and the events "guest-back", "guest-forward" and
    * "guest-reload" on the element do what they say. A later `src` is asked for with the guest's `navigate`; when the guest
    * is gone, because its engine has ended, it is a request for another one, and so is "guest-reload". The element hears
-   * "guest-closed" when the guest has closed itself.
+   * "guest-closed" when the guest has closed itself, or after "guest-close", unless it has warned the person of unsaved work
+   * and they stay.
    */
   guestRequest(guest: { partition: string; src: string }): Veto;
   /** Before its src loads. */

@@ -14,6 +14,11 @@ const SLOW_MS = 3500;
 /** A question lies over the page. */
 const ASKED = `document.querySelector("quillmoor-dialog") !== null`;
 
+/** The person closes the tab. */
+const CLOSE = `{ const guest = document.querySelector("quillmoor-guest");
+  globalThis.isClosed = new Promise((resolve) => guest.addEventListener("guest-closed", () => resolve(0)));
+  guest.dispatchEvent(new Event("guest-close")); }`;
+
 const real = realRuntime();
 let site: PageServer;
 /** What keeps the answer at "/held" back. */
@@ -203,6 +208,27 @@ test("a page warns of unsaved work again when the person chooses another address
   assert.equal(guest.url(), site.url("/editor"));
   await press(page, "Shift+Tab", "Enter");
   await arrival(guest, site.url("/blue"));
+});
+
+test("a page that hangs can be closed, and one with unsaved work warns of it, also out of sight", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const hanging = await show(page, site.url("/red"));
+  await run(hanging, "setTimeout(() => { for (;;); }); 0");
+  await run(page, `${CLOSE}; isClosed.then(() => document.querySelector("quillmoor-guest").remove())`);
+
+  const guest = await show(page, site.url("/editor"));
+  await click(page, 50, 55);
+  await run(page, `document.querySelector("quillmoor-guest").style.display = "none"; 0`);
+  await becomes(guest, "document.hidden");
+  await run(page, `${CLOSE}; 0`);
+  await becomes(page, ASKED);
+  await press(page, "Enter");
+  await becomes(page, `!(${ASKED})`);
+  assert.equal(guest.url(), site.url("/editor"));
+  await run(page, `${CLOSE}; 0`);
+  await becomes(page, ASKED);
+  await press(page, "Shift+Tab", "Enter");
+  await run(page, "isClosed");
 });
 
 test("a reload sends a form again only if the person wants that", async (t) => {

@@ -4,6 +4,7 @@ import type { AppWindow } from "../../contract/window.ts";
 import type { EnginePartition } from "../engine/partition.ts";
 import { EnginePage } from "../page/page.ts";
 import type { PageDocument } from "../page/page-document.ts";
+import { BLANK } from "../page/page-navigation.ts";
 import type { Step } from "../page/page-wish.ts";
 import { isPress } from "../page/press.ts";
 import type { ClipboardContent } from "../page-world/clipboard.ts";
@@ -40,6 +41,8 @@ export class Guest {
   readonly #drags: GuestDrags;
   /** The document that the person sees. Until the next one has painted something, it is still the last. */
   #painted: PageDocument | null = null;
+  /** Whether the person sees its element. */
+  #isSeen = false;
   /** Tells the field for which the person chooses. */
   #pick: (picked: Picked) => Promise<unknown> = async () => {};
   /** Done when the page has heard what the person's next keys rely on: that they are there, and what they have pasted. */
@@ -115,12 +118,21 @@ export class Guest {
     else if (what === "focus") this.#before(() => this.#focus(value as Whereabouts));
     else if (what === "paste") this.#before(() => this.#clipboard.bring(value as Pasted));
     else if (what === "look") this.#look(value as GuestLook);
-    else if (what === "src") this.page.follow((value as string) || "about:blank");
+    else if (what === "src") this.page.follow((value as string) || BLANK);
     else if (what === "go") this.page.go(value as Step);
+  }
+
+  /** As if the person went elsewhere: when the page warns of unsaved work, they may stay. */
+  async leave(): Promise<void> {
+    // Whoever closes a tab knows which page asks, also where they don't see it.
+    this.#questions.show(true);
+    await this.page.load(BLANK).catch(ignoreGone);
+    this.#questions.show(this.#isSeen);
   }
 
   #look(look: GuestLook): void {
     this.#pictures.follow(look);
+    this.#isSeen = look.visible;
     this.#questions.show(look.visible);
   }
 

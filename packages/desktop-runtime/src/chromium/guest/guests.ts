@@ -1,5 +1,6 @@
 import { isPartitionName } from "../../partition-directory.ts";
 import type { EnginePage } from "../page/page.ts";
+import { BLANK } from "../page/page-navigation.ts";
 import type { GuestRequest } from "../page-world/guest-element/guests.ts";
 import { firstWord } from "../page-world/pieces.ts";
 import { Guest, type GuestHome } from "./guest.ts";
@@ -27,7 +28,7 @@ export function allowGuests(owner: EnginePage, home: GuestHome): void {
       guest.page.on("closed", () => document.say("guest-closed", name));
       owner.emit("guestAttached", guest.page);
       guest.page.session.catch(() => guest.page.close()); // It never had an engine.
-      guest.page.load(request.src || "about:blank").catch(() => {}); // The person sees what went wrong.
+      guest.page.load(request.src || BLANK).catch(() => {}); // The person sees what went wrong.
       return guest;
     };
 
@@ -41,6 +42,11 @@ export function allowGuests(owner: EnginePage, home: GuestHome): void {
       } else if (what === "gone") {
         elements.get(name)?.end();
         elements.delete(name);
+      } else if (what === "close") {
+        elements
+          .get(name)
+          ?.leave()
+          .then((isLeft) => isLeft && document.say("guest-closed", name));
       } else {
         elements.get(name)?.hear(what, value);
       }
@@ -72,6 +78,14 @@ class GuestElement {
     if (!guest.page.destroyed) guest.hear(what, value);
     else if (what === "src") this.#replace(value as string);
     else if (value === "reload") this.#replace(guest.page.url());
+  }
+
+  /** Whether the person may close it. */
+  async leave(): Promise<boolean> {
+    await this.#guest?.leave();
+    // Another one may have taken the place of a page that hangs.
+    const page = this.#guest?.page;
+    return page === undefined || page.destroyed || page.url() === BLANK;
   }
 
   end(): void {

@@ -8,6 +8,9 @@ import { type Ending, NextDocument } from "./next-document.ts";
 import type { PageDocuments } from "./page-document.ts";
 import { PageWish, type Step } from "./page-wish.ts";
 
+/** What a page shows before anything else. */
+export const BLANK = "about:blank";
+
 /** Whether the person wants a reload to send a form again. They needn't answer any more once the promise is done. */
 export type MaySendAgain = (left: Promise<unknown>) => Promise<boolean>;
 
@@ -22,7 +25,7 @@ export interface NavigationEvents extends PageEvents {
 
 /** What the main frame of a page shows, and what is on its way there. */
 export class PageNavigation implements PageGuard {
-  url = "about:blank";
+  url = BLANK;
   /** It has shown nothing yet but an empty page. */
   isNew = true;
   loading = false;

@@ -146,7 +146,7 @@ class GuestView {
     this.#surface.className = "lost";
   }
 
-  /** The page has closed itself. */
+  /** The page has closed itself, or let the person close it. */
   close(): void {
     this.#element.dispatchEvent(new Event("guest-closed"));
   }
@@ -214,6 +214,7 @@ class GuestView {
     for (const step of ["back", "forward", "reload"]) {
       this.#element.addEventListener(`guest-${step}`, () => this.#tell("go", step), { signal });
     }
+    this.#element.addEventListener("guest-close", () => this.#tell("close", null), { signal });
   }
 
   #followPerson(): void {

@@ -9,7 +9,15 @@ export interface ShownMessage {
   readonly at: number;
   readonly text: string;
   /** How it fares, for those that are still on their way. */
-  readonly road?: { readonly steps: number; readonly text: string; readonly failed?: boolean } | undefined;
+  readonly road?: Road | undefined;
+}
+
+interface Road {
+  readonly steps: number;
+  readonly text: string;
+  readonly failed?: boolean;
+  /** The name of the button that gives the text back to the person. */
+  readonly edit?: string;
 }
 
 /** The messages on the page. What stays is left alone, so that it can be read, selected and announced once. */
@@ -17,14 +25,16 @@ export class MessageLog {
   readonly #log: HTMLElement;
   /** What the messages stand before. */
   readonly #end: HTMLElement;
+  readonly #onEdit: (message: ShownMessage) => void;
   readonly #shown = new Map<string, HTMLElement>();
   /** How far the view stands from the end of the log. */
   #fromEnd = 0;
   #size = "";
 
-  constructor(log: HTMLElement, end: HTMLElement) {
+  constructor(log: HTMLElement, end: HTMLElement, onEdit: (message: ShownMessage) => void) {
     this.#log = log;
     this.#end = end;
+    this.#onEdit = onEdit;
     const size = () => `${log.clientWidth}x${log.clientHeight}`;
     log.addEventListener("scroll", () => {
       // A new size moves the view too, and this is heard first.
@@ -63,11 +73,15 @@ export class MessageLog {
     if (this.#fromEnd < 40) this.#log.scrollTop = this.#log.scrollHeight;
   }
 
-  #add({ key, isOwn, text }: ShownMessage): HTMLElement {
+  #add(message: ShownMessage): HTMLElement {
+    const { key, isOwn, text } = message;
     const article = document.createElement("article");
     article.className = isOwn ? "message own" : "message";
     article.append(document.createElement("b"), " ", document.createElement("time"), document.createElement("p"));
     article.querySelector("p")!.textContent = text;
+    article.addEventListener("click", ({ target }) => {
+      if (target instanceof HTMLButtonElement) this.#onEdit(message);
+    });
     this.#shown.set(key, article);
     return article;
   }
@@ -88,13 +102,16 @@ function update(article: HTMLElement, { author, at, road }: ShownMessage, locale
   line.classList.toggle("failed", road.failed === true);
   for (const [step, dot] of line.querySelectorAll("i").entries()) dot.classList.toggle("done", step < road.steps);
   setText(line.querySelector("span")!, road.text);
+  const edit = line.querySelector("button")!;
+  edit.hidden = road.edit === undefined;
+  setText(edit, road.edit ?? "");
 }
 
 function roadLine(): HTMLElement {
   const line = document.createElement("div");
   line.className = "road";
   line.role = "status";
-  for (const tag of ["i", "i", "i", "span"]) line.append(document.createElement(tag));
+  for (const tag of ["i", "i", "i", "span", "button"]) line.append(document.createElement(tag));
   return line;
 }
 

@@ -65,6 +65,28 @@ test("a text that waits for the daemon is sent after a reload, under the key tha
   assert.deepEqual(sent[1], sent[0]);
 });
 
+test("a refused text stays where it was written, also after a reload, until the person has it back", async () => {
+  const outbox = new Outbox();
+  const messages = [{ sequence: 1, messageId: "later", text: "Later", at: Date.now() + 60_000, sender: {} }];
+  const open = async () => {
+    const line = new DaemonLine({ connected() {}, lost() {}, notice() {} });
+    line.ask = async (method) => {
+      if (method === "send") throw new Error("disk is full");
+      return method === "quillmoor/channels/direct/open" ? { id: "channel" } : { kind: "snapshot", messages };
+    };
+    const talk = new Talk(line, outbox, () => {});
+    await talk.resume({ botId: "bot", botName: "Helper" });
+    return talk;
+  };
+  await (await open()).send("Good morning");
+
+  const reloaded = await open();
+  const [refused, ...others] = reloaded.shown(textsFor("en"));
+  assert.deepEqual([refused?.text, refused?.road?.text], ["Good morning", "Not sent: disk is full"]);
+  reloaded.forget(refused!.key);
+  assert.deepEqual((await open()).shown(textsFor("en")), others);
+});
+
 /** What is kept over a reload. */
 class Outbox {
   text = "";

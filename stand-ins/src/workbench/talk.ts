@@ -77,9 +77,16 @@ export class Talk {
 
   async send(text: string): Promise<void> {
     this.#unsent.push({ key: crypto.randomUUID(), text, at: Date.now() });
-    this.#keepWaiting();
+    this.#keepUnsent();
     this.#onChange();
     await this.#sendAll();
+  }
+
+  /** The person has a refused text back. */
+  forget(key: string): void {
+    this.#unsent = this.#unsent.filter((unsent) => unsent.key !== key);
+    this.#keepUnsent();
+    this.#onChange();
   }
 
   turnStarted(): void {
@@ -132,9 +139,10 @@ export class Talk {
         road:
           refusal === undefined
             ? { steps: 0, text: texts.sending }
-            : { steps: 0, text: texts.notSent(refusal), failed: true },
+            : { steps: 0, text: texts.notSent(refusal), failed: true, edit: texts.edit },
       })),
-    ];
+      // A refused text stays where it was written.
+    ].sort((one, other) => one.at - other.at);
   }
 
   /** One after the other, so that they are recorded in the order in which they were written. */
@@ -142,19 +150,19 @@ export class Talk {
     if (this.#isSending || this.#channelId === "") return;
     this.#isSending = true;
     try {
-      for (let next = this.#nextUnsent(); next; next = this.#nextUnsent()) await this.#send(next);
+      for (let next = this.#nextToSend(); next; next = this.#nextToSend()) await this.#send(next);
     } finally {
       this.#isSending = false;
     }
   }
 
-  #nextUnsent(): Unsent | undefined {
-    return this.#unsent.find(isWaiting);
+  /** A refused text waits for the person. */
+  #nextToSend(): Unsent | undefined {
+    return this.#unsent.find(({ refusal }) => refusal === undefined);
   }
 
-  /** A refused text has been told, and isn't sent again. */
-  #keepWaiting(): void {
-    this.#outbox.keep(JSON.stringify(this.#unsent.filter(isWaiting)));
+  #keepUnsent(): void {
+    this.#outbox.keep(JSON.stringify(this.#unsent));
   }
 
   async #send(unsent: Unsent): Promise<void> {
@@ -171,7 +179,7 @@ export class Talk {
       if (error instanceof LineLost) throw error;
       unsent.refusal = (error as Error).message;
     }
-    this.#keepWaiting();
+    this.#keepUnsent();
     this.#show();
   }
 
@@ -241,10 +249,6 @@ export class Talk {
       ? { steps: 3, text: texts.isOnIt(this.botName) }
       : { steps: 0, text: texts.unanswered, failed: true };
   }
-}
-
-function isWaiting({ refusal }: Unsent): boolean {
-  return refusal === undefined;
 }
 
 /** A line that is lost comes back, and what was asked is asked again then. */

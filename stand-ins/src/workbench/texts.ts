@@ -20,6 +20,8 @@ export interface Texts {
   readonly isOnIt: (name: string) => string;
   readonly unanswered: string;
   readonly notSent: (reason: string) => string;
+  readonly edit: string;
+  readonly notKept: (reason: string) => string;
   readonly tooLong: (most: number) => string;
   readonly notTaken: (reason: string) => string;
   // The line at the foot.
@@ -78,6 +80,8 @@ const ENGLISH: Texts = {
   isOnIt: (name) => `${name} is on it`,
   unanswered: "The work on this was cut off",
   notSent: (reason) => `Not sent: ${reason}`,
+  edit: "Edit",
+  notKept: (reason) => `What you write can't be saved, and would be gone after a reload or a restart: ${reason}`,
   tooLong: (most) => `This is too long to be sent: ${most} characters are the most.`,
   notTaken: (reason) => `Nobody works on this: ${reason}`,
   connected: "Connected",
@@ -149,6 +153,8 @@ const CHINESE: Texts = {
   isOnIt: (name) => `${name} 正在处理`,
   unanswered: "处理被中断",
   notSent: (reason) => `未发送：${reason}`,
+  edit: "编辑",
+  notKept: (reason) => `你写的内容无法保存，重新加载或重启后会丢失：${reason}`,
   tooLong: (most) => `内容太长，无法发送：最多 ${most} 个字符。`,
   notTaken: (reason) => `无人处理：${reason}`,
   connected: "已连接",

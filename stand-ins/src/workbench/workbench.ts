@@ -5,7 +5,7 @@ import { DaemonLine } from "./daemon-line.ts";
 import type { DesktopBridge, RelayStatus } from "./desktop-bridge.ts";
 import { element } from "./element.ts";
 import { KeptText } from "./kept-text.ts";
-import { MessageLog, setText, shortTime } from "./message-log.ts";
+import { MessageLog, type ShownMessage, setText, shortTime } from "./message-log.ts";
 import { ignoreLostLine, Talk } from "./talk.ts";
 import { type Texts, textsFor } from "./texts.ts";
 
@@ -17,9 +17,10 @@ export class Workbench {
   readonly #desktop: DesktopBridge;
   readonly #line: DaemonLine;
   readonly #draft: KeptText;
+  readonly #outbox: KeptText;
   readonly #talk: Talk;
   readonly #browser: Browser;
-  readonly #log = new MessageLog(element("messages"), element("welcome"));
+  readonly #log = new MessageLog(element("messages"), element("welcome"), (message) => this.#takeBack(message));
   #locale = navigator.language;
   #connection: "connecting" | "connected" | "lost" = "connecting";
   #relay: RelayStatus | null = null;
@@ -27,16 +28,19 @@ export class Workbench {
   #person: string | null | undefined;
 
   static async open(desktop: DesktopBridge): Promise<void> {
+    const show = () => workbench.#show();
     const [draft, outbox] = await Promise.all([
-      KeptText.read(desktop.clientResources, "conversation-draft"),
-      KeptText.read(desktop.clientResources, "conversation-outbox"),
+      KeptText.read(desktop.clientResources, "conversation-draft", show),
+      KeptText.read(desktop.clientResources, "conversation-outbox", show),
     ]);
-    await new Workbench(desktop, draft, outbox).#start();
+    const workbench = new Workbench(desktop, draft, outbox);
+    await workbench.#start();
   }
 
   private constructor(desktop: DesktopBridge, draft: KeptText, outbox: KeptText) {
     this.#desktop = desktop;
     this.#draft = draft;
+    this.#outbox = outbox;
     this.#line = new DaemonLine({
       connected: (bot) => {
         this.#connection = "connected";
@@ -102,6 +106,16 @@ export class Workbench {
     });
     follow();
     field.focus();
+  }
+
+  /** A refused text goes back into the field, before what is written there by now. */
+  #takeBack({ key, text }: ShownMessage): void {
+    const field = element<HTMLTextAreaElement>("text");
+    field.value = field.value === "" ? text : `${text}\n${field.value}`;
+    field.dispatchEvent(new Event("input"));
+    field.focus();
+    // Only now: whatever ends meanwhile, it is kept.
+    this.#talk.forget(key);
   }
 
   // What came before the page was there, and what comes while it is.
@@ -194,6 +208,9 @@ export class Workbench {
     setText(welcome.querySelector("span")!, texts.welcomeMore(name));
     element("working").hidden = !this.#talk.isWorking;
     setText(element("working"), texts.isWorking(name));
+    const failure = this.#draft.failure ?? this.#outbox.failure;
+    element("not-kept").hidden = failure === null;
+    if (failure !== null) setText(element("not-kept"), texts.notKept(failure));
     this.#showFoot(texts);
   }
 

@@ -68,6 +68,11 @@ export class MessageLog {
     this.#stay();
   }
 
+  goToEnd(): void {
+    this.#fromEnd = 0;
+    this.#stay();
+  }
+
   /** Whoever is at the end stays there. */
   #stay(): void {
     if (this.#fromEnd < 40) this.#log.scrollTop = this.#log.scrollHeight;

@@ -100,6 +100,8 @@ export class Workbench {
       if (text.length > MAX_CONTENT) return this.#notify((texts) => texts.tooLong(MAX_CONTENT));
       // Before it leaves the draft: whatever ends meanwhile, it is kept.
       this.#talk.send(text).catch(ignoreLostLine);
+      // Else whoever has read further up wouldn't see it.
+      this.#log.goToEnd();
       field.value = "";
       field.focus();
       follow();

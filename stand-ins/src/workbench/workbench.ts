@@ -82,8 +82,12 @@ export class Workbench {
     const field = element<HTMLTextAreaElement>("text");
     const send = element<HTMLButtonElement>("send");
     field.value = this.#draft.text;
+    const written = () => writable(field.value).trimEnd();
     const follow = () => {
-      send.disabled = field.value.trim() === "";
+      const { length } = written();
+      send.disabled = length === 0;
+      // The field shows it to whoever tries to send, for as long as it is true.
+      field.setCustomValidity(length > MAX_CONTENT ? this.#texts.tooLong(MAX_CONTENT) : "");
       this.#draft.keep(field.value);
     };
     field.addEventListener("input", follow);
@@ -95,9 +99,8 @@ export class Workbench {
     });
     form.addEventListener("submit", (event) => {
       event.preventDefault();
-      const text = writable(field.value).trim();
+      const text = written();
       if (text === "") return;
-      if (text.length > MAX_CONTENT) return this.#notify((texts) => texts.tooLong(MAX_CONTENT));
       // Before it leaves the draft: whatever ends meanwhile, it is kept.
       this.#talk.send(text).catch(ignoreLostLine);
       // Else whoever has read further up wouldn't see it.

@@ -56,10 +56,10 @@ test("a person's morning leaves no error on any console or log", async (context)
   await page.focus("textbox", "Message to Helper");
   await page.write("a".repeat(16_385));
   await page.pressEnter();
-  await page.holds(shows("16384 characters are the most"));
-  const text = `document.getElementById("text").value`;
-  assert.equal(await page.evaluate(`${text}.length`), 16_385);
-  await page.evaluate(`${text} = ""`);
+  const field = `document.getElementById("text")`;
+  await page.holds(`${field}.validationMessage.includes("16384 characters are the most")`);
+  assert.equal(await page.evaluate(`${field}.value.length`), 16_385);
+  await page.evaluate(`${field}.value = ""`);
   await page.write("I have ");
   await page.evaluate("globalThis.isOld = true; location.reload()");
   await page.holds(`!globalThis.isOld && document.getElementById("text")?.value === "I have "`);

@@ -79,7 +79,7 @@ test("a second launch hands its link over and touches nothing", async (context) 
   assert.equal(await desktop.quit(), 0, desktop.log);
 });
 
-test("quitting in the middle of a turn is asked about, but only once", async (context) => {
+test("whoever quits in the middle of a turn is asked, but not when they log out", async (context) => {
   const machine = await TestMachine.open(context, { turnMs: 3000 });
   const desktop = machine.start();
   const page = await machine.page();
@@ -93,8 +93,7 @@ test("quitting in the middle of a turn is asked about, but only once", async (co
   assert.equal(await machine.start().ended, 0);
   await write(page, "Once more");
   await page.holds(shows("Helper is working"));
-  desktop.signal("SIGINT");
-  assert.equal(await desktop.ended, 0, desktop.log);
+  assert.equal(await desktop.quit(), 0, desktop.log);
   await machine.untilQuiet();
 });
 

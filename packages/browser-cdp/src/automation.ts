@@ -8,6 +8,7 @@ import { createFrames } from "./frames.ts";
 import { InputReleases } from "./input-releases.ts";
 import { type BrowserContextResult, type BrowserInspectResult, inspect, readContext, wait } from "./observe.ts";
 import { type AutomationParts, OperationCall } from "./operation-call.ts";
+import { unlessAsked } from "./page-questions.ts";
 import {
   type AutomationInputs,
   type AutomationMethod,
@@ -155,18 +156,24 @@ export class CdpAutomation {
       this.#admit(invocation);
       if (signal.aborted) throw cancelled();
     });
+    const operate = async () => {
+      try {
+        // Waiting, it looks for them again and again.
+        if (method !== "wait") await call.listFrames();
+        return await (OPERATIONS[method] as (call: OperationCall, input: object) => Promise<unknown>)(call, input);
+      } finally {
+        await call.releaseObjects();
+      }
+    };
     let restoreDrawing: (() => void) | undefined;
     try {
       restoreDrawing = await this.#options.acquireDrawing();
       call.check();
-      // Waiting, it looks for them again and again.
-      if (method !== "wait") await call.listFrames();
-      return await (OPERATIONS[method] as (call: OperationCall, input: object) => Promise<unknown>)(call, input);
+      return await (onlyLooks(method) ? operate() : unlessAsked(this.#options.transport, operate));
     } catch (error) {
       const outcome = call.hasEffects ? "unknown" : "not-dispatched";
       throw asFailure(error, "BROWSER_ERROR", "Browser operation failed", outcome);
     } finally {
-      await call.releaseObjects();
       restoreDrawing?.();
     }
   }

@@ -83,3 +83,22 @@ test("keys and the wheel reach the page", async () => {
   await agent.automation.scroll({ x: 0, y: 700 });
   await agent.automation.wait({ text: "Key: trueKeyK\nPlace: 700", timeoutMs: 50_000 });
 });
+
+test("who does what a page asks about is told the question, since the page hears no", async () => {
+  await agent.page.load(
+    real.serve(`<p>Draft</p><script>
+      const text = document.querySelector("p");
+      onkeydown = ({ key }) => {
+        if (key === "Delete") text.textContent = confirm("Sure?") ? "Gone" : "Kept";
+        else alert(text.textContent = "Saved");
+      };</script>`),
+  );
+  await agent.automation.press({ key: "Enter" });
+  assert.equal(await agent.read(), "Saved");
+  await assert.rejects(agent.automation.press({ key: "Delete" }), {
+    code: "BROWSER_ERROR",
+    message: 'Browser page asked "Sure?" and was answered with "Cancel"',
+    outcome: "unknown",
+  });
+  assert.equal(await agent.read(), "Kept");
+});

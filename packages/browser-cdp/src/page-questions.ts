@@ -1,0 +1,28 @@
+import type { Protocol } from "devtools-protocol";
+import type { GuestCdpOwner } from "./channel/guest-cdp-owner.ts";
+
+/** A page may give it any length. */
+const MAX_QUESTION_LENGTH = 2_000;
+
+/**
+ * Fails when the page asks something meanwhile, as "Sure?" before it deletes. While an agent works there, nobody is asked, and
+ * the page hears "Cancel": what the agent wanted may not have happened.
+ */
+export async function unlessAsked<Value>(
+  transport: Pick<GuestCdpOwner, "subscribe">,
+  act: () => Promise<Value>,
+): Promise<Value> {
+  const questions: string[] = [];
+  const unsubscribe = transport.subscribe(({ method, params }) => {
+    if (method !== "Page.javascriptDialogOpening") return;
+    const { type, message } = params as Protocol.Page.JavascriptDialogOpeningEvent;
+    if (type === "confirm" || type === "prompt") questions.push(message.slice(0, MAX_QUESTION_LENGTH));
+  });
+  try {
+    const value = await act();
+    if (questions.length > 0) throw new Error(`Browser page asked "${questions[0]}" and was answered with "Cancel"`);
+    return value;
+  } finally {
+    unsubscribe();
+  }
+}

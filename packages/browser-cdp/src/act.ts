@@ -36,7 +36,10 @@ export async function fill(call: OperationCall, input: AutomationInputs["fill"])
   await check(null);
   await assertFocused("Browser element lost focus");
   await call.send("Input.insertText", { text: input.value }, "");
-  await renderIfPossible(call);
+  // Many fields take their text only when a key is let go. This one stands for whole words, as on a phone.
+  const release = { type: "keyUp", key: "Unidentified", windowsVirtualKeyCode: 229 } as const;
+  await ifPossible(call.send("Input.dispatchKeyEvent", release, ""));
+  await ifPossible(call.render());
 }
 
 export async function press(call: OperationCall, { key }: AutomationInputs["press"]): Promise<void> {
@@ -44,7 +47,7 @@ export async function press(call: OperationCall, { key }: AutomationInputs["pres
   const send = (event: Protocol.Input.DispatchKeyEventRequest) => call.send("Input.dispatchKeyEvent", event, "");
   const release = (event: Protocol.Input.DispatchKeyEventRequest) => call.cleanup("Input.dispatchKeyEvent", event, "");
   await pressKeys(send, release, key, call.automation.platform);
-  await renderIfPossible(call);
+  await ifPossible(call.render());
 }
 
 export async function scroll(call: OperationCall, { x, y }: AutomationInputs["scroll"]): Promise<void> {
@@ -52,12 +55,12 @@ export async function scroll(call: OperationCall, { x, y }: AutomationInputs["sc
   const { cssVisualViewport } = await call.send("Page.getLayoutMetrics", undefined, "");
   const centre = { x: cssVisualViewport.clientWidth / 2, y: cssVisualViewport.clientHeight / 2 };
   await call.send("Input.dispatchMouseEvent", { type: "mouseWheel", ...centre, deltaX: x, deltaY: y }, "");
-  await renderIfPossible(call);
+  await ifPossible(call.render());
 }
 
 /** The input has reached the page, and may have led to another document: nobody should take that for a failure. */
-async function renderIfPossible(call: OperationCall): Promise<void> {
-  await call.render().catch(() => {});
+async function ifPossible(rest: Promise<unknown>): Promise<void> {
+  await rest.catch(() => {});
 }
 
 /** An element that an agent has seen, if it is still the same. */

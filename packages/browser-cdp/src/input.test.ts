@@ -60,6 +60,12 @@ test("a field is filled in that loses its name as soon as it has the focus", asy
   assert.equal(await agent.read(), ": Ada");
 });
 
+test("a field is filled in that takes its text only when a key is let go", async () => {
+  await agent.page.load(real.serve(`<input placeholder="Price" onkeyup="price.textContent = value"><p id="price">`));
+  await agent.automation.fill({ ...(await agent.find("Price")), value: "12.50" });
+  assert.equal(await agent.read(), "Price: 12.50\n12.50");
+});
+
 test("nothing is typed when the field gives the focus away", async () => {
   await agent.page.load(
     real.serve(`<input placeholder="Shy" onfocus="other.focus()"><input id="other" placeholder="Other">`),

@@ -67,7 +67,13 @@ test("a text that waits for the daemon is sent after a reload, under the key tha
 
 test("a refused text stays where it was written, also after a reload, until the person has it back", async () => {
   const outbox = new Outbox();
-  const messages = [{ sequence: 1, messageId: "later", text: "Later", at: Date.now() + 60_000, sender: {} }];
+  // The clock was set back in between.
+  const messages = [60_000, 50_000].map((later, index) => ({
+    sequence: index,
+    messageId: `message-${index}`,
+    at: Date.now() + later,
+    sender: {},
+  }));
   const open = async () => {
     const line = new DaemonLine({ connected() {}, lost() {}, notice() {} });
     line.ask = async (method) => {
@@ -83,6 +89,10 @@ test("a refused text stays where it was written, also after a reload, until the 
   const reloaded = await open();
   const [refused, ...others] = reloaded.shown(textsFor("en"));
   assert.deepEqual([refused?.text, refused?.road?.text], ["Good morning", "Not sent: disk is full"]);
+  assert.deepEqual(
+    others.map(({ key }) => key),
+    ["message-0", "message-1"],
+  );
   reloaded.forget(refused!.key);
   assert.deepEqual((await open()).shown(textsFor("en")), others);
 });

@@ -121,28 +121,24 @@ export class Talk {
     const answered = new Set(messages.map((message) => message.replyToMessageId));
     // The bot works on one after the other: what it has begun before that and not answered was cut off.
     const current = this.#isWorking && messages.findLast((message) => this.#requestOf(message)?.state === "injected");
-    return [
-      ...messages.map((message) => ({
-        key: message.messageId,
-        isOwn: message.sender.isSelf,
-        author: message.sender.isSelf ? texts.you : message.sender.displayName,
-        at: message.at,
-        text: message.text,
-        road: answered.has(message.messageId) ? undefined : this.#road(message, message === current, texts),
-      })),
-      ...this.#unsent.map(({ key, text, at, refusal }) => ({
-        key,
-        isOwn: true,
-        author: texts.you,
-        at,
-        text,
-        road:
-          refusal === undefined
-            ? { steps: 0, text: texts.sending }
-            : { steps: 0, text: texts.notSent(refusal), failed: true, edit: texts.edit },
-      })),
+    const shown: ShownMessage[] = messages.map((message) => ({
+      key: message.messageId,
+      isOwn: message.sender.isSelf,
+      author: message.sender.isSelf ? texts.you : message.sender.displayName,
+      at: message.at,
+      text: message.text,
+      road: answered.has(message.messageId) ? undefined : this.#road(message, message === current, texts),
+    }));
+    for (const { key, text, at, refusal } of this.#unsent) {
+      const isRefused = refusal !== undefined;
+      const road = isRefused
+        ? { steps: 0, text: texts.notSent(refusal), failed: true, edit: texts.edit }
+        : { steps: 0, text: texts.sending };
       // A refused text stays where it was written.
-    ].sort((one, other) => one.at - other.at);
+      const next = isRefused ? shown.findIndex((later) => later.at > at) : -1;
+      shown.splice(next === -1 ? shown.length : next, 0, { key, isOwn: true, author: texts.you, at, text, road });
+    }
+    return shown;
   }
 
   /** One after the other, so that they are recorded in the order in which they were written. */

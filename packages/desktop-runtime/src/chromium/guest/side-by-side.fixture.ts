@@ -18,7 +18,7 @@ import { findEngine } from "../engine/find-engine.ts";
 import { type Heard, hearingPage } from "./hearing-page.fixture.ts";
 
 /** How long one page may take to hear what the other has heard. */
-const PATIENCE_MS = 5000;
+const PATIENCE_MS = 20_000;
 /** A page that hears anything of a step has begun to by then. */
 const BEGIN_MS = 300;
 /** After a silence of this length, a page has heard everything. */

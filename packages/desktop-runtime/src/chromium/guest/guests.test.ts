@@ -46,6 +46,8 @@ before(async () => {
       </script>`,
     "/writer": `<!doctype html><body style="margin: 0">
       <input onfocus="top.postMessage('at ' + this.value, '*')" oninput="top.postMessage(this.value, '*')">`,
+    "/frames": `<!doctype html><frameset border="0" rows="*"><frame src="/frame"></frameset>`,
+    "/frame": `<!doctype html><body style="margin: 0"><iframe style="border: 0" src="/writer">`,
     "/editor": `<!doctype html><body style="margin: 0"><div contenteditable style="height: 30px"
       onfocus="top.postMessage('at ' + this.textContent, '*')" oninput="top.postMessage(this.textContent, '*')"
       onblur="if (document.activeElement === document.body) getSelection().removeAllRanges()"></div>`,
@@ -148,6 +150,7 @@ test("a page hears what is pasted, and saves what was written once the person is
 for (const [where, path] of [
   ["the page", "/writer"],
   ["a frame of another site", "/framing?path=/writer"],
+  ["a frame within an old kind of frame", "/frames"],
   ["an editor that would remove its caret if it weren't the active element any more", "/editor"],
 ] as const) {
   test(`whoever comes back goes on writing where they were, in ${where}`, async (t) => {

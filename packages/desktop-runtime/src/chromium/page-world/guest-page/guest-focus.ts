@@ -16,16 +16,15 @@ interface Place {
   /** Null in a frame of another site, into which nobody else can look. */
   element: HTMLElement | null;
   /** Around it, the innermost first. */
-  frames: HTMLIFrameElement[];
+  frames: HTMLElement[];
 }
 
+/** The person is elsewhere, and the page knows it. */
+let isAway = false;
 /** While we move the focus, the page hears only this of it, in this order. Else it hears everything. */
 let tidings: [type: string, target: EventTarget][] | null = null;
-let isAway = false;
-/** What stays active in a page without the focus. */
-let left: Place;
-/** The last frame that has taken the focus from the page. */
-let taker: HTMLIFrameElement | undefined;
+/** Runs when all windows of the page lose the focus, before any of them hears it. */
+let beforeBlur: (() => void) | null = null;
 
 /**
  * Lets the desktop tell where the person is: the engine's own window always has the focus. A page that they leave hears and finds
@@ -38,95 +37,105 @@ export function followFocus(): void {
   addEventListener("pointerdown", () => (isAway = false), { capture: true });
   Object.assign(globalThis, {
     quillmoorFocus(where: Whereabouts): void {
-      isAway = where === "away";
-      if (isAway) {
-        if (document.hasFocus()) leave();
-        // After Tab has led out of the page, the engine may still give it the focus back.
-        setTimeout(stayAway);
-      } else if (!document.hasFocus()) {
-        comeBack(where !== "back");
+      if (where === "away") {
+        // It knows already when Tab has led out of it.
+        if (!isAway) leave();
+        return;
       }
-      tidings = null;
+      isAway = false;
+      if (!document.hasFocus()) comeBack(where !== "back");
       if (where === "before" || where === "behind") beginTabs(where);
     },
   });
 }
 
+/** Moves the focus. Of that, the page hears only the given events. */
+function move<Result>(heard: NonNullable<typeof tidings>, action: () => Result): Result {
+  tidings = heard;
+  try {
+    return action();
+  } finally {
+    tidings = null;
+  }
+}
+
 function leave(): void {
-  left = findFocus();
-  const { window, element } = left;
+  isAway = true;
+  if (!document.hasFocus()) return;
+  const { window, element } = findFocus();
   const option = element?.querySelector<HTMLElement>("option:focus");
   if (option) {
-    // That closes the list.
-    tidings = [];
-    option.blur();
-    focus(element!);
+    move([], () => {
+      // That closes the list.
+      option.blur();
+      focus(element!);
+    });
   }
   if (element?.matches(":focus")) {
-    tidings = [
+    const heard: typeof tidings = [
       ["blur", element],
       ["focusout", element],
     ];
-    element.blur();
+    move(heard, () => element.blur());
   }
-  tidings = [["blur", window]];
-  if (document.hasFocus()) giveAllAway();
-  // It went with that of the element. Once more would cost the page another frame.
-  else window.dispatchEvent(new FocusEvent("blur"));
-  // The page may have asked for the focus when it heard that.
-  if (document.hasFocus()) giveAllAway();
+  move([["blur", window]], () => {
+    if (document.hasFocus()) giveFocusAway();
+    // It went with that of the element. Once more would cost the page another frame.
+    else window.dispatchEvent(new FocusEvent("blur"));
+    // The page may have asked for the focus when it heard that.
+    if (document.hasFocus()) giveFocusAway();
+  });
 }
 
-function giveAllAway(): void {
-  left = findFocus();
-  // The engine tells only windows of this site.
-  if (left.element === null) globalThis.focus();
-  giveFocusAway();
-}
-
-/** A frame that goes takes the focus along. */
-function giveFocusAway(): void {
+/** A frame that goes takes the focus along. What was active before stays so. */
+function giveFocusAway(left = findFocus()): void {
   // The engine ends its own page of an error for a frame in it.
   if (location.protocol === "chrome-error:") return;
-  taker = document.createElement("iframe");
+  // The engine tells only windows of this site.
+  if (left.element === null) window.focus();
+  const taker = create("iframe");
   taker.hidden = true;
   // It comes sooner without scripts, our own among them.
   taker.sandbox.add("allow-same-origin");
   document.documentElement.append(taker);
+  beforeBlur = () => {
+    // Until all have heard it, the engine gives no other window the focus: an element that asks for it only becomes active.
+    for (const each of [left.element, ...left.frames]) if (each !== null) focus(each);
+    taker.remove();
+  };
   taker.contentWindow?.focus();
+  beforeBlur = null;
   taker.remove();
 }
 
 function comeBack(isPressing: boolean): void {
   const { window, element, frames } = findFocus();
-  tidings = [["focus", window]];
-  for (const frame of frames) frame.blur();
   // What is pressed gets the focus, perhaps before a frame of another site hears of all this.
-  if (element === null && isPressing) return;
-  window.focus();
-  if (element === null) {
-    window.postMessage(BACK, "*");
-    return;
-  }
-  // The page may have chosen another one when it heard that.
-  const chosen = findFocus().element;
-  chosen?.blur();
-  tidings = null;
-  if (chosen !== null) focus(chosen);
+  const isPressed = isPressing && element === null;
+  const field = move([["focus", isPressed ? globalThis : window]], () => {
+    for (const frame of frames) frame.blur();
+    if (isPressed) return null;
+    window.focus();
+    if (element === null) {
+      window.postMessage(BACK, "*");
+      return null;
+    }
+    // The page may have chosen another one when it heard that.
+    const chosen = findFocus().element;
+    chosen?.blur();
+    return chosen;
+  });
+  if (field !== null) focus(field);
 }
 
 function hear(event: Event): void {
   const { type, currentTarget } = event;
   const [target] = event.composedPath();
   const isOfWindow = target === currentTarget;
+  if (type === "blur" && isOfWindow) beforeBlur?.();
   if (tidings === null) {
     if (isAway) hearAway(event, isOfWindow);
     return;
-  }
-  if (type === "blur" && isOfWindow && taker?.isConnected) {
-    // Before all have heard this, the engine gives no other window the focus: an element that asks for it only becomes active.
-    for (const each of [left.element, ...left.frames]) if (each !== null) focus(each);
-    taker.remove();
   }
   const [next] = tidings;
   if (type !== next?.[0] || target !== next[1]) {
@@ -135,12 +144,12 @@ function hear(event: Event): void {
   }
   tidings.shift();
   // When the page hears that its element has lost the focus, everything is as it will be.
-  if (type === "blur" && !isOfWindow) giveFocusAway();
+  if (type === "blur" && !isOfWindow) giveFocusAway({ ...findFocus(), element: target as HTMLElement });
 }
 
 /**
- * The engine gives a page without the focus this back when the page hides or leaves its active element, and perhaps once more
- * after Tab has led out of it. In plain Chromium, no page hears anything of that.
+ * The engine gives a page without the focus this back when the page hides or leaves its active element, and when Tab has led out
+ * of it. In plain Chromium, no page hears anything of that.
  */
 function hearAway(event: Event, isOfWindow: boolean): void {
   // An agent writes there, or the page wants that.
@@ -153,9 +162,7 @@ function hearAway(event: Event, isOfWindow: boolean): void {
 function stayAway(): void {
   if (!isAway || !document.hasFocus()) return;
   // Once more: in between, the page may have found that it has the focus.
-  tidings = [["blur", findFocus().window]];
-  giveAllAway();
-  tidings = null;
+  move([["blur", findFocus().window]], giveFocusAway);
 }
 
 function focus(element: HTMLElement): void {
@@ -163,19 +170,19 @@ function focus(element: HTMLElement): void {
 }
 
 function findFocus(): Place {
-  const frames: HTMLIFrameElement[] = [];
+  const frames: HTMLElement[] = [];
   for (let { document } = globalThis; ; ) {
-    let element = document.activeElement ?? document.documentElement;
+    let element = (document.activeElement ?? document.documentElement) as HTMLElement;
     // An element may keep others to itself.
-    while (element.shadowRoot?.activeElement) element = element.shadowRoot.activeElement;
-    if (!(element instanceof HTMLIFrameElement)) {
-      // An open list has the focus in one of its options.
-      return { window: document.defaultView!, element: element.closest("select") ?? (element as HTMLElement), frames };
-    }
+    while (element.shadowRoot?.activeElement) element = element.shadowRoot.activeElement as HTMLElement;
+    // Also one of a frameset or in another frame, where elements have classes of their own.
+    const { contentWindow, contentDocument } = element as Partial<HTMLIFrameElement>;
+    // An open list has the focus in one of its options.
+    if (!contentWindow) return { window: document.defaultView!, element: element.closest("select") ?? element, frames };
     frames.unshift(element);
-    if (element.contentDocument === null) return { window: element.contentWindow!, element: null, frames };
-    document = element.contentDocument;
-    hearFirst(document.defaultView!);
+    if (!contentDocument) return { window: contentWindow, element: null, frames };
+    document = contentDocument;
+    hearFirst(contentWindow);
   }
 }
 
@@ -201,7 +208,7 @@ export function keepFieldOfFrame(): void {
 
 /** Makes Tab begin at one end of the page: it goes on from where an element has had the focus last. */
 function tabStarter(): (where: "before" | "behind") => void {
-  const place = document.createElement("span");
+  const place = create("span");
   place.tabIndex = 0;
   place.style.cssText = "position: fixed; opacity: 0";
   for (const type of ["focus", "focusin", "blur", "focusout"]) {
@@ -216,6 +223,11 @@ function tabStarter(): (where: "before" | "behind") => void {
   };
 }
 
+/** Also in a document of another kind, as a picture. */
+function create<Name extends "iframe" | "span">(name: Name): HTMLElementTagNameMap[Name] {
+  return document.createElementNS("http://www.w3.org/1999/xhtml", name) as HTMLElementTagNameMap[Name];
+}
+
 /** Past the last element, the engine would begin anew with the first. */
 export function reportEnds(): void {
   let tab: KeyboardEvent | null = null;
@@ -227,7 +239,9 @@ export function reportEnds(): void {
   addEventListener("keydown", follow, { capture: true });
   addEventListener("keyup", () => (tab = null), { capture: true });
   addEventListener("blur", (event) => {
-    if (tidings === null && event.target === window && event.isTrusted && tab !== null && !document.hasFocus())
-      tellDesktop("end", String(tab.shiftKey));
+    if (isAway || !event.isTrusted || event.target !== window || tab === null || document.hasFocus()) return;
+    // The engine may give the page the focus back before the desktop tells that.
+    isAway = true;
+    tellDesktop("end", String(tab.shiftKey));
   });
 }

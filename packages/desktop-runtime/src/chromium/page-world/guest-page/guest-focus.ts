@@ -160,9 +160,9 @@ function hearAway(event: Event, isOfWindow: boolean): void {
 }
 
 function stayAway(): void {
-  if (!isAway || !document.hasFocus()) return;
-  // Once more: in between, the page may have found that it has the focus.
-  move([["blur", findFocus().window]], giveFocusAway);
+  if (!isAway) return;
+  // Once more, if the page may have found in between that it has the focus.
+  move(document.hasFocus() ? [["blur", findFocus().window]] : [], giveFocusAway);
 }
 
 function focus(element: HTMLElement): void {

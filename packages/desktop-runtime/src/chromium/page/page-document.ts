@@ -66,7 +66,8 @@ export class PageDocument extends Emitter<Tidings> {
   /** What is said in one turn goes in few commands. */
   say(kind: Said, rest: string): void {
     if (this.#unsaid.length === 0) setImmediate(() => this.#flush());
-    this.#unsaid.push(`${kind} ${rest}`);
+    // Each line is one message. What comes from another page's process, as the look of its pointer, may not add one of its own.
+    this.#unsaid.push(`${kind} ${rest.replaceAll("\n", " ")}`);
     this.#unsaidLength += rest.length;
     if (this.#unsaidLength > COMMAND_LENGTH) this.#flush();
   }

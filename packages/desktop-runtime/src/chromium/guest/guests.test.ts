@@ -169,6 +169,22 @@ for (const [where, path] of [
   });
 }
 
+test("whoever writes beside a guest stays there when an agent presses Tab in its last field", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/writer"));
+  await run(
+    page,
+    `document.body.prepend(document.createElement("input")); document.body.append(document.createElement("input")); 0`,
+  );
+  await run(page, `document.querySelector("input").focus(); 0`);
+  await run(guest, `document.querySelector("input").focus(); 0`);
+  await press(guest, "Tab");
+  // This comes after what the key has done.
+  await run(guest, `document.title = "left"; 0`);
+  await becomes(page, `document.querySelector("quillmoor-guest").getAttribute("guest-title") === "left"`);
+  assert.ok(await run(page, `document.activeElement === document.querySelector("input")`));
+});
+
 test("of a title without end, the page around the guest gets the beginning", async (t) => {
   const page = await real.openPage(t, site.url("/"));
   const guest = await show(page, site.url("/next"));

@@ -165,6 +165,8 @@ class GuestView {
 
   /** Tab has gone past the page's last element, or before its first. */
   leave(isBackwards: boolean): void {
+    // An agent has pressed it, and the person is elsewhere.
+    if (document.activeElement !== this.#element) return;
     const all = [
       ...document.querySelectorAll<HTMLElement>(`a[href], button, input, select, textarea, [tabindex], ${NAME}`),
     ];

@@ -36,6 +36,8 @@ function endPointerLocks(): void {
     document.exitPointerLock();
   };
   addEventListener("pointerlockchange", end, { capture: true });
+  // The engine may move a locked pointer without end: on a busy machine, the page then hears of nothing else.
+  addEventListener("mousemove", () => document.pointerLockElement && document.exitPointerLock(), { capture: true });
 }
 
 /** As in any browser. Here, the engine has no window that would do so. */

@@ -26,3 +26,25 @@ test("a text that the desktop can't keep is told, and kept as soon as there is r
   await changed.promise;
   assert.deepEqual([text.failure, kept], [null, "Good morning"]);
 });
+
+test("a text is kept although the page before a reload has written last", async () => {
+  const kept = { revision: 1, value: "Good" };
+  let written = Promise.withResolvers<void>();
+  const resources = {
+    read: async () => ({ ...kept }),
+    compareAndSet: async (_key: unknown, revision: number, { value }: { readonly value: string }) => {
+      if (revision !== kept.revision) return false;
+      Object.assign(kept, { revision: revision + 1, value });
+      written.resolve();
+      return true;
+    },
+  };
+  const text = await KeptText.read(resources, "conversation-draft", () => {});
+  kept.revision = 2;
+  for (const draft of ["Good morning", "Good morning!"]) {
+    written = Promise.withResolvers();
+    text.keep(draft);
+    await written.promise;
+    assert.equal(kept.value, draft);
+  }
+});

@@ -21,24 +21,25 @@ export class KeptText {
     onChange: () => void,
   ): Promise<KeptText> {
     const key = { namespace: LOCAL_HOST, name, id: "direct", authority: "local" } as const;
-    const { revision = 0, value = "" } = (await resources.read(key)) ?? {};
-    const write = (from: number, text: string) =>
-      resources.compareAndSet(key, from, { version: 1, savedAt: Date.now(), value: text });
-    return new KeptText(value, revision, write, onChange);
+    // What can't be read can't be written either, and that is told.
+    const kept = await resources.read(key).catch(() => null);
+    let revision = kept?.revision ?? 0;
+    const write = async (value: string) => {
+      const record = { version: 1 as const, savedAt: Date.now(), value };
+      // The page that was here before a reload may have written last.
+      while (!(await resources.compareAndSet(key, revision, record))) {
+        revision = (await resources.read(key))?.revision ?? 0;
+      }
+      revision += 1;
+    };
+    return new KeptText(kept?.value ?? "", write, onChange);
   }
 
-  private constructor(
-    text: string,
-    revision: number,
-    write: (revision: number, text: string) => Promise<unknown>,
-    onChange: () => void,
-  ) {
+  private constructor(text: string, write: (text: string) => Promise<void>, onChange: () => void) {
     this.#text = text;
     this.#onChange = onChange;
     this.#writer = new NewestWriter(async (next) => {
-      await write(revision, next);
-      // Nobody else writes it.
-      revision += 1;
+      await write(next);
       this.#tell(null);
     });
   }

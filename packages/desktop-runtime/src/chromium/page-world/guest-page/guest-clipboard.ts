@@ -77,7 +77,8 @@ export function reportSelections(): void {
   });
   hear("mouseup", lookSoon);
   hear("keydown", ({ key, ctrlKey, shiftKey }) => {
-    isSelecting = (ctrlKey || shiftKey) && key !== "Tab";
+    // To ask what is selected takes its time where that is long.
+    isSelecting = (shiftKey && /^(Arrow|Home|End|Page)/.test(key)) || (ctrlKey && key.toLowerCase() === "a");
     if (isSelecting) lookSoon();
   });
 }

@@ -11,6 +11,7 @@ import { hasDisplay } from "../linux/programs.ts";
 import { partitionDirectory } from "../partition-directory.ts";
 import { EnginePartition } from "./engine/partition.ts";
 import { allowGuests } from "./guest/guests.ts";
+import { PersonClipboard } from "./guest/person-clipboard.ts";
 import type { EnginePage } from "./page/page.ts";
 import type { PageDocument } from "./page/page-document.ts";
 import type { ClipboardContent } from "./page-world/clipboard.ts";
@@ -21,6 +22,7 @@ import { EngineWindow } from "./window/window.ts";
 export class Chromium extends Emitter<Pick<RuntimeEvents, "windowBlur">> {
   readonly bridge = new BridgeChannels();
   readonly theme = new Theme();
+  readonly clipboard = new PersonClipboard((content) => this.#copy(content));
   readonly #name: string;
   readonly #selection = new PrimarySelection();
   readonly #windows = new Set<EngineWindow>();
@@ -120,20 +122,19 @@ export class Chromium extends Emitter<Pick<RuntimeEvents, "windowBlur">> {
       ...(text === undefined ? {} : { "text/plain": text }),
       ...(html === undefined ? {} : { "text/html": html }),
     };
-    await this.copy({ texts, pictures: [] });
-  }
-
-  /** The person's clipboard has this from now on. */
-  async copy(content: ClipboardContent): Promise<void> {
-    const pages = [...this.#windows].map(({ page }) => page);
-    const document = pages.find((page) => page.document !== null)?.document;
-    if (document == null) throw new Error("Copying needs an open window");
-    if (!(await document.copy(content))) throw new Error("The clipboard has refused the text");
+    await this.clipboard.copy({ texts, pictures: [] });
   }
 
   /** The person has selected this: a middle click pastes it. */
   select(text: string): Promise<void> {
     return this.#selection.take(text);
+  }
+
+  async #copy(content: ClipboardContent): Promise<void> {
+    const pages = [...this.#windows].map(({ page }) => page);
+    const document = pages.find((page) => page.document !== null)?.document;
+    if (document == null) throw new Error("Copying needs an open window");
+    if (!(await document.copy(content))) throw new Error("The clipboard has refused the text");
   }
 }
 

@@ -46,15 +46,19 @@ test("a page gets pictures and texts as from the engine's own clipboard, also wh
   assert.deepEqual(await run(guest, "heard"), [pasted, pasted]);
 });
 
-test("whoever copies and pastes at once gets what they have copied", async (t) => {
+test("whoever copies and pastes at once gets what they have copied, also in another tab", async (t) => {
   const page = await real.openPage(t, site.url("/"));
   const guest = await show(page, site.url("/fields"));
-  await click(page, 50, 55);
+  const other = await show(page, site.url("/fields"), { left: 300, tab: "2" });
   for (const word of ["one", "two", "six"]) {
+    await click(page, 50, 55);
     // The second "cut" finds nothing to take.
     await press(page, ...word, "Ctrl+a", "Ctrl+x", "Ctrl+x", "Ctrl+v", "Ctrl+v");
     await becomes(guest, `document.querySelector("div").textContent === "${word.repeat(2)}"`);
-    await press(page, "Ctrl+a", "Backspace");
+    await press(page, "Ctrl+a", "Ctrl+x");
+    await click(page, 350, 55);
+    await press(page, "Ctrl+a", "Ctrl+v");
+    await becomes(other, `document.querySelector("div").textContent === "${word.repeat(2)}"`);
   }
 });
 

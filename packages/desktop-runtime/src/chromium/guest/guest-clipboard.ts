@@ -1,8 +1,10 @@
+import { setTimeout as delay } from "node:timers/promises";
 import { fillClipboard } from "../engine/engine-clipboard.ts";
 import type { EnginePage } from "../page/page.ts";
-import type { ClipboardContent } from "../page-world/clipboard.ts";
+import type { PageDocument } from "../page/page-document.ts";
 import { clipboardKey } from "../page-world/clipboard-keys.ts";
 import type { Pasted } from "../page-world/guest-element/guest-pastes.ts";
+import type { PersonClipboard } from "./person-clipboard.ts";
 
 /** So long after a key or a click, a page may copy. As in any browser: else it could take the clipboard at any time. */
 const LENT_MS = 5000;
@@ -10,38 +12,21 @@ const LENT_MS = 5000;
 /** The page's engine has a clipboard of its own: the person's is another one. */
 export class GuestClipboard {
   readonly #page: EnginePage;
-  /** Done when the page has heard the last press, and may have copied. */
-  #isHeard: Promise<unknown> = Promise.resolve();
+  readonly #person: PersonClipboard;
   #lentAt = -LENT_MS;
-  /** Done when what was copied is in the person's clipboard. It takes two steps: the first one begins the second. */
-  #isTaken: Promise<unknown> = Promise.resolve();
-  /** What was copied last, and when the person's clipboard had it. */
-  #taken: Pasted = { texts: {}, pictures: [], at: 0 };
 
-  constructor(
-    page: EnginePage,
-    person: { copy(content: ClipboardContent): Promise<void>; select(text: string): Promise<void> },
-  ) {
+  constructor(page: EnginePage, person: PersonClipboard, select: (text: string) => Promise<void>) {
     this.#page = page;
+    this.#person = person;
     page.on("document", (document) => {
       document.on("copied", () => {
-        if (!this.#isLent()) return;
-        this.#take(async () => {
-          const session = await page.session;
-          await session.send("Input.dispatchKeyEvent", clipboardKey("read"));
-          // What the page tells may come after what the engine answers.
-          await document.condition();
-        });
+        if (this.#isLent()) person.expect(this.#read(document));
       });
-      document.on("clipboard", (text) =>
-        this.#take(async () => {
-          const content: ClipboardContent = JSON.parse(text);
-          await person.copy(content);
-          this.#taken = { ...content, at: Date.now() };
-        }),
-      );
+      document.on("clipboard", (text) => {
+        person.copy(JSON.parse(text)).catch(() => {}); // The window went meanwhile.
+      });
       document.on("selected", (text) => {
-        if (this.#isLent()) void person.select(text);
+        if (this.#isLent()) void select(text);
       });
     });
   }
@@ -49,18 +34,17 @@ export class GuestClipboard {
   /** The person presses a key or a button in the page, or lets it go. What agents copy there is none of theirs. */
   lend(heard: Promise<unknown>): void {
     this.#lentAt = performance.now();
-    this.#isHeard = heard.catch(() => {}); // The page went meanwhile.
+    // What the page tells of it may come after what the engine answers, but not after this.
+    const told = heard.then(() => this.#page.document?.condition());
+    this.#person.expect(Promise.race([told, delay(LENT_MS, null, { ref: false })]));
   }
 
   /** Brings what the person pastes to the engine. Their key, which follows, lets the engine paste it. */
   async bring(pasted: Pasted): Promise<void> {
     const { document, partition } = this.#page;
     const session = await this.#page.session;
-    await this.#isHeard;
+    const { texts, pictures } = await this.#person.latest(pasted);
     const isAwake = (await document?.condition()) === "awake";
-    for (let last = null; last !== this.#isTaken; await last) last = this.#isTaken;
-    // Whoever pastes so soon after copying means what wasn't in their clipboard yet.
-    const { texts, pictures } = this.#taken.at >= pasted.at ? this.#taken : pasted;
     if (isAwake && pictures.length === 0 && (await document?.copy({ texts, pictures }))) return;
     const engine = await partition.engine();
     // It holds one picture at a time.
@@ -75,7 +59,10 @@ export class GuestClipboard {
     return performance.now() - this.#lentAt <= LENT_MS;
   }
 
-  #take(step: () => Promise<unknown>): void {
-    this.#isTaken = Promise.all([this.#isTaken, step().catch(() => {})]); // The page or the window went meanwhile.
+  /** Lets the page world tell what is in the engine's clipboard. */
+  async #read(document: PageDocument): Promise<void> {
+    const session = await this.#page.session;
+    await session.send("Input.dispatchKeyEvent", clipboardKey("read"));
+    await document.condition();
   }
 }

@@ -7,7 +7,6 @@ import type { PageDocument } from "../page/page-document.ts";
 import { BLANK } from "../page/page-navigation.ts";
 import type { Step } from "../page/page-wish.ts";
 import { isPress } from "../page/press.ts";
-import type { ClipboardContent } from "../page-world/clipboard.ts";
 import type { GuestInput } from "../page-world/guest-element/guest-input.ts";
 import type { Pasted } from "../page-world/guest-element/guest-pastes.ts";
 import type { GuestLook } from "../page-world/guest-element/guests.ts";
@@ -19,13 +18,14 @@ import { GuestDrags, hearDragImages, isClick } from "./guest-drags.ts";
 import { GuestFrames } from "./guest-frames.ts";
 import { GuestPictures } from "./guest-pictures.ts";
 import { GuestQuestions } from "./guest-questions.ts";
+import type { PersonClipboard } from "./person-clipboard.ts";
 
 /** What a guest needs of the desktop around it. */
 export interface GuestHome {
   readonly theme: Theme;
+  readonly clipboard: PersonClipboard;
   partition(name: string): EnginePartition;
   ask(question: Question, on: AppWindow | undefined, withdrawn: AbortSignal): Promise<Answer>;
-  copy(content: ClipboardContent): Promise<void>;
   select(text: string): Promise<void>;
 }
 
@@ -104,7 +104,7 @@ export class Guest {
       });
       shown.on("end", (isBackwards) => document.say("guest-end", `${name} ${isBackwards}`));
     });
-    this.#clipboard = new GuestClipboard(this.page, home);
+    this.#clipboard = new GuestClipboard(this.page, home.clipboard, (text) => home.select(text));
     this.#describe({ "guest-id": String(this.page.id) });
   }
 

@@ -1,0 +1,37 @@
+import type { ClipboardContent } from "../page-world/clipboard.ts";
+import type { Pasted } from "../page-world/guest-element/guest-pastes.ts";
+
+/** The person's clipboard, as all guests share it: whoever pastes gets what was copied last, in whatever tab. */
+export class PersonClipboard {
+  readonly #write: (content: ClipboardContent) => Promise<void>;
+  /** What is under way from a press in a page to this clipboard. Each step begins the next before it ends. */
+  readonly #steps = new Set<Promise<unknown>>();
+  /** What was copied last, and when it was there. */
+  #last: Pasted = { texts: {}, pictures: [], at: 0 };
+
+  constructor(write: (content: ClipboardContent) => Promise<void>) {
+    this.#write = write;
+  }
+
+  /** Fails when the clipboard doesn't take it. */
+  copy(content: ClipboardContent): Promise<void> {
+    const written = this.#write(content).then(() => {
+      this.#last = { ...content, at: Date.now() };
+    });
+    this.expect(written);
+    return written;
+  }
+
+  /** This may end in the clipboard, or begin what does. */
+  expect(step: Promise<unknown>): void {
+    // The page or the window may go meanwhile.
+    const ended: Promise<unknown> = step.catch(() => {}).then(() => this.#steps.delete(ended));
+    this.#steps.add(ended);
+  }
+
+  /** Whoever pastes so soon after copying means what wasn't in their clipboard yet. */
+  async latest(pasted: Pasted): Promise<ClipboardContent> {
+    while (this.#steps.size > 0) await Promise.all(this.#steps);
+    return this.#last.at >= pasted.at ? this.#last : pasted;
+  }
+}

@@ -71,12 +71,16 @@ class Person {
     return this.do(async () => {
       const isAsked = await run(
         this.page,
-        `(globalThis.question = document.querySelector("quillmoor-dialog")) !== null`,
+        `globalThis.answered = new Promise((resolve) => {
+           const look = (changes) => changes.some(({ removedNodes }) => removedNodes.length > 0) && resolve(0);
+           new MutationObserver(look).observe(document.documentElement, { childList: true });
+         });
+         document.querySelector("quillmoor-dialog") !== null`,
       );
       if (!isAsked) return;
       await press(this.page, ...ANSWERS[this.isAtLast ? "Leave" : how]!);
-      // Else they would press its buttons for another tab once more.
-      await becomes(this.page, "!question.isConnected");
+      // Else they would press its buttons for another tab once more. Of several, the newest gets the keys.
+      await run(this.page, "answered");
     });
   }
 }

@@ -12,11 +12,12 @@ export async function unlessAsked<Value>(
   transport: Pick<GuestCdpOwner, "subscribe">,
   act: () => Promise<Value>,
 ): Promise<Value> {
+  // Only the first is kept: a page may ask without end.
   const questions: string[] = [];
   const unsubscribe = transport.subscribe(({ method, params }) => {
     if (method !== "Page.javascriptDialogOpening") return;
     const { type, message } = params as Protocol.Page.JavascriptDialogOpeningEvent;
-    if (type === "confirm" || type === "prompt") questions.push(message.slice(0, MAX_QUESTION_LENGTH));
+    if (type === "confirm" || type === "prompt") questions[0] ??= message.slice(0, MAX_QUESTION_LENGTH);
   });
   try {
     const value = await act();

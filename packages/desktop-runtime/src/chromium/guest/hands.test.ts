@@ -38,7 +38,13 @@ function testHands(): void {
          onwheel = ({ timeStamp }) => { turned = timeStamp; };
          onscrollend = () => note(performance.now() > turned + 80 ? "has glided" : "has jumped");
        </script>`,
-      ["wheel a down", "hold shift", "wheel a down", "let shift", "wheel a left"],
+      [
+        "wheel a down until has glided",
+        "hold shift",
+        "wheel a down until has glided",
+        "let shift",
+        "wheel a left until has glided",
+      ],
     ],
     [
       "what is typed",

@@ -43,6 +43,8 @@ const ASIDE = { x: 900, y: 700 };
  * - "drag a b" with the left button held; "press a" and "release" for more than that
  * - "wheel a down 3", also up, left and right
  * - "keys ctrl+a Tab" by their X11 names, "hold shift" and "let shift", "type Any text"
+ *
+ * A step that goes on by itself tells what the page notes last: "wheel a down until has glided".
  */
 export type Step = string;
 
@@ -246,7 +248,7 @@ class Hands {
   }
 
   async take(step: Step): Promise<void> {
-    const [, what = "", rest = ""] = /^(\S+) ?(.*)$/.exec(step) ?? [];
+    const [, what = "", rest = "", last = ""] = /^(\S+) ?(.*?)(?: until (.+))?$/.exec(step) ?? [];
     const [first = "", second = "", third = ""] = rest.split(" ");
     const click = (button: string, times = "1") => ["click", "--repeat", times, "--delay", "50", button];
     const moves: Record<string, () => string[]> = {
@@ -271,6 +273,8 @@ class Hands {
     }
     await this.#xdotool(...(await this.#onceThere(move)));
     if (/click|press|drag/.test(what)) this.#clicked = { place: first, at: performance.now() };
+    const deadline = performance.now() + PATIENCE_MS;
+    while (!this.told().includes(last) && performance.now() < deadline) await pause(LOOK_MS);
   }
 
   /** What a person points at may still be on its way. */

@@ -90,7 +90,8 @@ async function findTarget(
       if ((await placeOf(call, world, drawing)) === before || performance.now() > patience) return target;
     } catch (error) {
       // Some lists take no clicks while they are scrolled, and dialogs need a moment to go.
-      if ((error as BrowserAutomationError).code !== "ELEMENT_OBSCURED" || performance.now() > patience) throw error;
+      const isLast = isInMiddle && performance.now() > patience;
+      if ((error as BrowserAutomationError).code !== "ELEMENT_OBSCURED" || isLast) throw error;
       // It may have been in view all the time, but under something that stays when the page scrolls, as a header.
       if (!isInMiddle) await call.value(world, "scrollToMiddle", [], drawing);
       isInMiddle = true;

@@ -18,7 +18,7 @@ export class BrowserTab {
 
   constructor(
     { id, url = BLANK, title = "" }: { id: string; url?: string; title?: string },
-    events: { selected(): void; closed(): void; changed(): void },
+    events: { selected(): void; closed(): void; changed(): void; fileRefused(): void },
   ) {
     this.id = id;
     this.#url = url;
@@ -34,6 +34,7 @@ export class BrowserTab {
       else events.closed();
     });
     this.guest.addEventListener("guest-closed", () => events.closed());
+    this.guest.addEventListener("guest-file-refused", () => events.fileRefused());
     this.guest.setAttribute("partition", `persist:quillmoor-browser:${storageIdOf(id)}`);
     new MutationObserver(() => {
       this.#url = this.guest.getAttribute("guest-url") ?? this.#url;

@@ -120,6 +120,7 @@ export class Browser {
       },
       closed: () => this.#close(tab),
       changed: () => this.#change(),
+      fileRefused: () => this.#notify(this.#texts.noFiles),
     });
     this.#tabs.push(tab);
     element("tabs").append(tab.label);

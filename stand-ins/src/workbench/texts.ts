@@ -40,6 +40,7 @@ export interface Texts {
   readonly address: string;
   readonly noWebAddress: (text: string) => string;
   readonly tabsNotKept: string;
+  readonly noFiles: string;
   readonly back: string;
   readonly forward: string;
   readonly reload: string;
@@ -99,6 +100,7 @@ const ENGLISH: Texts = {
   noWebAddress: (text) => `This isn't the address of a web page: ${text}`,
   tabsNotKept:
     "Your tabs can't be saved any more. Make sure that the disk has room, then quit Quillmoor and start it again.",
+  noFiles: "Web pages can neither save nor open files here. For that, open the page in another browser.",
   back: "Back",
   forward: "Forward",
   reload: "Reload",
@@ -171,6 +173,7 @@ const CHINESE: Texts = {
   address: "地址",
   noWebAddress: (text) => `这不是网页地址：${text}`,
   tabsNotKept: "标签页已无法保存。请确认磁盘有可用空间，然后退出并重新启动 Quillmoor。",
+  noFiles: "此处的网页无法保存或打开文件。如有需要，请在其他浏览器中打开该页面。",
   back: "后退",
   forward: "前进",
   reload: "重新加载",

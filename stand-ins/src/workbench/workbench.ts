@@ -144,15 +144,18 @@ export class Workbench {
     if (section) openSettings(section);
   }
 
-  #notify(text: (texts: Texts) => string): void {
+  #notify(tell: (texts: Texts) => string): void {
+    const text = tell(this.#texts);
+    const notices = element("notices");
+    if ([...notices.children].some(({ firstChild }) => firstChild?.textContent === text)) return;
     const notice = document.createElement("p");
     notice.className = "notice";
     const dismiss = document.createElement("button");
     dismiss.type = "button";
     dismiss.textContent = this.#texts.dismiss;
     dismiss.addEventListener("click", () => notice.remove());
-    notice.append(text(this.#texts), dismiss);
-    element("notices").append(notice);
+    notice.append(text, dismiss);
+    notices.append(notice);
   }
 
   // Language and colours

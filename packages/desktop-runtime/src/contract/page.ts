@@ -21,7 +21,7 @@ export interface PageEvents {
    * "guest-reload" on the element do what they say. A later `src` is asked for with the guest's `navigate`; when the guest
    * is gone, because its engine has ended, it is a request for another one, and so is "guest-reload". The element hears
    * "guest-closed" when the guest has closed itself, or after "guest-close", unless it has warned the person of unsaved work
-   * and they stay.
+   * and they stay. It hears "guest-file-refused" when the guest wanted to save a file, or to have one.
    */
   guestRequest(guest: { partition: string; src: string }): Veto;
   /** Before its src loads. */

@@ -67,6 +67,10 @@ export class Guest {
     this.#pictures = new GuestPictures(this.page, (picture) => document.say("guest-frame", `${name} ${picture}`));
     this.page.on("opened", (session) => {
       session.parent!.send("Browser.setDownloadBehavior", { behavior: "deny" }).catch(ignoreGone);
+      session.send("Page.setInterceptFileChooserDialog", { enabled: true, cancel: true }).catch(ignoreGone);
+      for (const event of ["Page.downloadWillBegin", "Page.fileChooserOpened"] as const) {
+        session.on(event, () => this.#isSeen && document.say("guest-file-refused", name));
+      }
       hearDragImages(session).catch(ignoreGone);
     });
     for (const event of ["loaded", "moved"] as const) {

@@ -26,6 +26,9 @@ before(async () => {
       <a style="top: 120px" href="/next">next</a>
       <p style="top: 160px" oncopy="event.clipboardData.setData('text/plain', 'own'); event.preventDefault()">text</p>
       <input style="top: 200px" type="date">`,
+    "/files": `<!doctype html><style>body { margin: 0 } body > * { position: absolute; width: 180px; height: 30px }</style>
+      <a style="top: 0" href="data:text/csv,1" download>Export</a>
+      <input style="top: 40px" type="file" oncancel="globalThis.heard = event.type">`,
     "/framing": (request, response) => {
       const path = new URL(request.url!, "http://localhost").searchParams.get("path") ?? "/form";
       const frame = `http://b.localhost:${request.socket.localPort}${path}`;
@@ -104,6 +107,23 @@ test("a person chooses from a list, types, copies, pastes, answers a question an
   await arrival(guest, site.url("/next"));
   await run(page, `document.querySelector("quillmoor-guest").dispatchEvent(new Event("guest-back"))`);
   await arrival(guest, site.url("/form"));
+});
+
+test("the person hears of it when a page can neither save a file nor open one, and the page isn't left waiting", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/files"));
+  // It stays where it is.
+  guest.on("navigate", () => true);
+  await run(
+    page,
+    `globalThis.refused = 0;
+     document.querySelector("quillmoor-guest").addEventListener("guest-file-refused", () => { refused++; }); 0`,
+  );
+  await click(page, 50, 15);
+  await becomes(page, "refused === 1");
+  await click(page, 50, 55);
+  await becomes(page, "refused === 2");
+  await becomes(guest, "globalThis.heard === 'cancel'");
 });
 
 test("the button of a mouse that leads back is the guest's alone", async (t) => {

@@ -103,6 +103,8 @@ function holdBackOtherAddresses(): void {
   navigation.addEventListener("navigate", (event) => {
     const { url, sameDocument } = event.destination;
     if (sameDocument || /^https?:/.test(url) || !event.cancelable || event.navigationType === "traverse") return;
+    // The page stays where it is.
+    if (event.downloadRequest !== null) return;
     event.preventDefault();
     if (url.length <= MAX_ADDRESS_LENGTH) tellDesktop("leave", JSON.stringify(url));
   });

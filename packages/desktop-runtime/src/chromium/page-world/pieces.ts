@@ -37,6 +37,7 @@ export type Said =
   | "guest-frame"
   | "guest-lost"
   | "guest-closed"
+  | "guest-file-refused"
   | "guest-hover"
   | "guest-drag"
   | "guest-picker"

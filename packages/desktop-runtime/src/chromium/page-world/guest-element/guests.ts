@@ -64,6 +64,7 @@ export function showGuests(): void {
   });
   onDesktop("guest-lost", (id) => byId.get(id)?.clear());
   onDesktop("guest-closed", (id) => byId.get(id)?.close());
+  onDesktop("guest-file-refused", (id) => byId.get(id)?.refuseFile());
   onDesktop("guest-hover", (rest) => {
     const [id, look] = firstWord(rest);
     byId.get(id)?.hover(JSON.parse(look));
@@ -149,6 +150,11 @@ class GuestView {
   /** The page has closed itself, or let the person close it. */
   close(): void {
     this.#element.dispatchEvent(new Event("guest-closed"));
+  }
+
+  /** The page wanted to save a file, or to have one. */
+  refuseFile(): void {
+    this.#element.dispatchEvent(new Event("guest-file-refused"));
   }
 
   /** As the page would have it, had it the pointer. */

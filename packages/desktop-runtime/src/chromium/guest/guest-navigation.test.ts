@@ -220,7 +220,8 @@ test("a page that hangs can be closed, and one with unsaved work warns of it, al
   await click(page, 50, 55);
   await run(page, `document.querySelector("quillmoor-guest").style.display = "none"; 0`);
   await becomes(guest, "document.hidden");
-  await run(page, `${CLOSE}; 0`);
+  // As by a double click.
+  await run(page, `${CLOSE}; ${CLOSE}; 0`);
   await becomes(page, ASKED);
   await press(page, "Enter");
   await becomes(page, `!(${ASKED})`);

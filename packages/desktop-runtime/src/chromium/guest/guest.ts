@@ -126,11 +126,11 @@ export class Guest {
     else if (what === "go") this.page.go(value as Step);
   }
 
-  /** As if the person went elsewhere: when the page warns of unsaved work, they may stay. */
+  /** As if the person went elsewhere: when the page warns of unsaved work, they may stay. Fails when it is left once more. */
   async leave(): Promise<void> {
     // Whoever closes a tab knows which page asks, also where they don't see it.
     this.#questions.show(true);
-    await this.page.load(BLANK).catch(ignoreGone);
+    await this.page.load(BLANK);
     this.#questions.show(this.#isSeen);
   }
 

@@ -82,7 +82,7 @@ class GuestElement {
 
   /** Whether the person may close it. */
   async leave(): Promise<boolean> {
-    await this.#guest?.leave();
+    await this.#guest?.leave().catch(() => {}); // The person has clicked twice, or the page is gone.
     // Another one may have taken the place of a page that hangs.
     const page = this.#guest?.page;
     return page === undefined || page.destroyed || page.url() === BLANK;

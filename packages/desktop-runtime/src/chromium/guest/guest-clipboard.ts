@@ -1,4 +1,3 @@
-import { setTimeout as delay } from "node:timers/promises";
 import { fillClipboard } from "../engine/engine-clipboard.ts";
 import type { EnginePage } from "../page/page.ts";
 import type { PageDocument } from "../page/page-document.ts";
@@ -35,8 +34,7 @@ export class GuestClipboard {
   lend(heard: Promise<unknown>): void {
     this.#lentAt = performance.now();
     // What the page tells of it may come after what the engine answers, but not after this.
-    const told = heard.then(() => this.#page.document?.condition());
-    this.#person.expect(Promise.race([told, delay(LENT_MS, null, { ref: false })]));
+    this.#person.expect(heard.then(() => this.#page.document?.condition()));
   }
 
   /** Brings what the person pastes to the engine. Their key, which follows, lets the engine paste it. */

@@ -1,5 +1,9 @@
+import { setTimeout as delay } from "node:timers/promises";
 import type { ClipboardContent } from "../page-world/clipboard.ts";
 import type { Pasted } from "../page-world/guest-element/guest-pastes.ts";
+
+/** A page that hangs, or copies without end, keeps nobody from pasting for longer. */
+const PATIENCE_MS = 5000;
 
 /** The person's clipboard, as all guests share it: whoever pastes gets what was copied last, in whatever tab. */
 export class PersonClipboard {
@@ -25,7 +29,8 @@ export class PersonClipboard {
   /** This may end in the clipboard, or begin what does. */
   expect(step: Promise<unknown>): void {
     // The page or the window may go meanwhile.
-    const ended: Promise<unknown> = step.catch(() => {}).then(() => this.#steps.delete(ended));
+    const known = Promise.race([step.catch(() => {}), delay(PATIENCE_MS, null, { ref: false })]);
+    const ended: Promise<unknown> = known.then(() => this.#steps.delete(ended));
     this.#steps.add(ended);
   }
 

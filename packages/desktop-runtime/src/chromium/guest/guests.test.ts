@@ -182,6 +182,7 @@ for (const [where, path] of [
     while ((await run(guest, "globalThis.written")) !== "at ");
     await press(page, "a");
     await becomes(guest, `written === "a"`);
+    await click(page, 50, 15);
     await run(page, `document.activeElement.blur(); document.querySelector("quillmoor-guest").focus(); 0`);
     await becomes(guest, `written === "at a"`);
     await press(page, "b");

@@ -91,11 +91,12 @@ export function passOnFocus(field: HTMLElement, tell: Tell, ended: AbortSignal):
     else way = "back";
   };
   for (const type of ["keydown", "pointerdown"]) addEventListener(type, follow, { capture: true, signal: ended });
-  field.addEventListener("focus", () => {
-    report(way);
+  field.addEventListener("focus", () => report(way));
+  field.addEventListener("blur", () => {
+    report("away");
+    // The window may get the focus back without any of those events.
     way = "back";
   });
-  field.addEventListener("blur", () => report("away"));
   // Meanwhile, nobody hears when another element becomes the active one.
   addEventListener("focus", reportActive, { signal: ended });
 }

@@ -29,6 +29,10 @@ let beforeBlur: (() => void) | null = null;
 /**
  * Lets the desktop tell where the person is: the engine's own window always has the focus. A page that they leave hears and finds
  * what it would in a window that loses it: its active element stays the same, with its caret.
+ *
+ * - As the person leaves, a frame of ours gets the focus, and takes it along as it goes.
+ * - The engine raises more events at that than a window that loses the focus. The page hears only those that `move` names.
+ * - Until the person is back, the engine may give the page its focus again. Then it is given away once more.
  */
 export function followFocus(): void {
   const beginTabs = tabStarter();
@@ -161,8 +165,8 @@ function hearAway(event: Event, isOfWindow: boolean): void {
 
 function stayAway(): void {
   if (!isAway) return;
-  // Once more, if the page may have found in between that it has the focus.
-  move(document.hasFocus() ? [["blur", findFocus().window]] : [], giveFocusAway);
+  // The page may have found in between that it has the focus.
+  move([["blur", findFocus().window]], giveFocusAway);
 }
 
 function focus(element: HTMLElement): void {

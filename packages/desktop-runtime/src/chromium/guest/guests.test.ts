@@ -88,9 +88,8 @@ test("a person chooses from a list, types, copies, pastes, answers a question an
   await press(page, ..."Hi there", "Ctrl+a", "Ctrl+c", "Backspace");
   await becomes(guest, `document.querySelector("input").value === ""`);
   assert.equal(guest.focused, true);
-  // Until the copy has arrived, the old content is pasted.
-  do await press(page, "Ctrl+a", "Ctrl+v");
-  while ((await run(guest, `document.querySelector("input").value`)) !== "Hi there");
+  await press(page, "Ctrl+v");
+  await becomes(guest, `document.querySelector("input").value === "Hi there"`);
 
   for (const [key, answer] of [
     ["Enter", true],
@@ -223,11 +222,9 @@ test("the person's clipboard has what a page puts in the place of its selection"
     }
   }
   await press(page, "Ctrl+c");
-  // Until it has arrived, the old content is pasted.
-  do {
-    await click(page, 50, 55);
-    await press(page, "Ctrl+v");
-  } while (!(await run(guest, `document.querySelector("input").value.endsWith("own")`)));
+  await click(page, 50, 55);
+  await press(page, "Ctrl+v");
+  await becomes(guest, `document.querySelector("input").value === "own"`);
 });
 
 test("a frame of another site has its lists and copies too, also while a debugger holds new frames", async (t) => {

@@ -161,7 +161,9 @@ export class PageDocument extends Emitter<Tidings> {
 
   #sendPiece(piece: string): void {
     // As the argument of a function that the protocol calls, the text costs the page six times as much.
-    const call = { expression: `quillmoorHear(${JSON.stringify(piece)})`, contextId: this.context };
+    const expression = `quillmoorHear(${JSON.stringify(piece)})`;
+    // V8 keeps what it runs for the next time, up to a gigabyte of pictures. In this mode it doesn't.
+    const call = { expression, contextId: this.context, replMode: true };
     this.#openCommands++;
     this.#session.request("Runtime.evaluate", [call], (error) => {
       // Without an answer, there is nobody any more who would listen.

@@ -99,7 +99,7 @@ const ENGLISH: Texts = {
   address: "Address",
   noWebAddress: (text) => `This isn't the address of a web page: ${text}`,
   tabsNotKept:
-    "Your tabs can't be saved any more. Make sure that the disk has room, then quit Quillmoor and start it again.",
+    "Your tabs can't be saved any more. Clear the data of closed tabs. If that doesn't help, make sure that the disk has room, then quit Quillmoor and start it again.",
   noFiles: "Web pages can neither save nor open files here. For that, open the page in another browser.",
   back: "Back",
   forward: "Forward",
@@ -172,7 +172,8 @@ const CHINESE: Texts = {
   closeTab: (name) => `关闭 ${name}`,
   address: "地址",
   noWebAddress: (text) => `这不是网页地址：${text}`,
-  tabsNotKept: "标签页已无法保存。请确认磁盘有可用空间，然后退出并重新启动 Quillmoor。",
+  tabsNotKept:
+    "标签页已无法保存。请清理已关闭标签的数据。如果仍无法保存，请确认磁盘有可用空间，然后退出并重新启动 Quillmoor。",
   noFiles: "此处的网页无法保存或打开文件。如有需要，请在其他浏览器中打开该页面。",
   back: "后退",
   forward: "前进",

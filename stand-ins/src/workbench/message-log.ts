@@ -50,12 +50,13 @@ export class MessageLog {
     const first = this.#log.querySelector("article");
     const firstTop = first?.getBoundingClientRect().top ?? 0;
     const gone = new Set(this.#shown.keys());
+    const timeOf = shortTimes(locale);
     let after: HTMLElement = this.#end;
     for (const message of messages.toReversed()) {
       gone.delete(message.key);
       const article = this.#shown.get(message.key) ?? this.#add(message);
       if (after.previousElementSibling !== article) this.#log.insertBefore(article, after);
-      update(article, message, locale);
+      update(article, message, timeOf);
       after = article;
     }
     for (const key of gone) {
@@ -92,11 +93,11 @@ export class MessageLog {
   }
 }
 
-function update(article: HTMLElement, { author, at, road }: ShownMessage, locale: string): void {
+function update(article: HTMLElement, { author, at, road }: ShownMessage, timeOf: (at: number) => string): void {
   setText(article.querySelector("b")!, author);
   const time = article.querySelector("time")!;
   time.dateTime = new Date(at).toISOString();
-  setText(time, shortTime(at, locale));
+  setText(time, timeOf(at));
 
   const shown = article.querySelector<HTMLElement>(".road");
   if (!road) {
@@ -125,9 +126,10 @@ export function setText(element: Element, text: string): void {
   if (element.textContent !== text) element.textContent = text;
 }
 
-/** The time, with the date unless it is today's. */
-export function shortTime(at: number, locale: string): string {
-  const date = new Date(at);
-  const isToday = date.toDateString() === new Date().toDateString();
-  return date.toLocaleString(locale, { ...(!isToday && { dateStyle: "medium" }), timeStyle: "short" });
+/** Tells times, with the date unless it is today's. Making this takes far longer than using it. */
+export function shortTimes(locale: string): (at: number) => string {
+  const today = new Date().toDateString();
+  const time = new Intl.DateTimeFormat(locale, { timeStyle: "short" });
+  const dateAndTime = new Intl.DateTimeFormat(locale, { dateStyle: "medium", timeStyle: "short" });
+  return (at) => (new Date(at).toDateString() === today ? time : dateAndTime).format(at);
 }

@@ -5,7 +5,7 @@ import { DaemonLine } from "./daemon-line.ts";
 import type { DesktopBridge, RelayStatus } from "./desktop-bridge.ts";
 import { element } from "./element.ts";
 import { KeptText } from "./kept-text.ts";
-import { MessageLog, type ShownMessage, setText, shortTime } from "./message-log.ts";
+import { MessageLog, type ShownMessage, setText, shortTimes } from "./message-log.ts";
 import { ignoreLostLine, Talk } from "./talk.ts";
 import { type Texts, textsFor } from "./texts.ts";
 
@@ -229,7 +229,7 @@ export class Workbench {
     if (this.#relay) {
       const { enrolled, daemonProcessId, daemonStartedAt } = this.#relay;
       setText(element("relay"), enrolled ? texts.relayOn : texts.relayOff);
-      setText(element("daemon"), texts.daemon(daemonProcessId, shortTime(daemonStartedAt, this.#locale)));
+      setText(element("daemon"), texts.daemon(daemonProcessId, shortTimes(this.#locale)(daemonStartedAt)));
     }
     if (this.#person !== undefined) {
       setText(element("account"), this.#person === null ? texts.signedOut : texts.signedInAs(this.#person));

@@ -121,7 +121,8 @@ async function showPlain(directory: string, address: string, size: Heard["size"]
     `--window-size=${size}`,
     ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),
   ];
-  const env = { ...process.env, XDG_CONFIG_HOME: directory };
+  // Killed, it leaves its temporary files behind.
+  const env = { ...process.env, XDG_CONFIG_HOME: directory, TMPDIR: directory };
   const engine = spawn(findEngine()!, [...options, address], { env, stdio: "ignore", detached: true });
   const ended = once(engine, "exit");
   return async () => {

@@ -58,7 +58,7 @@ test("a page and its frame of another site both hear when the mouse goes from on
   await becomes(guest, "told.at(-1).startsWith('mouseout')");
 });
 
-test("a wheel that turns over a frame of another site is the frame's", async (t) => {
+test("a wheel that turns over a frame of another site is the frame's, and the page's once the frame is hidden", async (t) => {
   const { page, guest, mouse } = await overMap(t);
   const notch = { type: "mouseWheel", x: 150, y: 200, deltaX: 0, deltaY: 120 };
   // The desktop knows a little later than the frame where the mouse is.
@@ -66,6 +66,10 @@ test("a wheel that turns over a frame of another site is the frame's", async (t)
     await mouse("mouseMoved", 200, "none");
     await page.debugger.send("Input.dispatchMouseEvent", notch);
   } while (!(await run(guest, "told.includes('wheel 150 100')")));
+  const hidden = "document.querySelector('iframe').style.display = 'none'";
+  await run(guest, `onwheel = () => told.push("own wheel"); ${hidden}`);
+  await page.debugger.send("Input.dispatchMouseEvent", notch);
+  await becomes(guest, "told.includes('own wheel')");
 });
 
 test("a page that a frame of its own site has led to hears the person, also if it has no script", async (t) => {

@@ -65,9 +65,9 @@ export class GuestFrames {
   /** With this command, unlike the one for the mouse, a page glides. But the engine doesn't look for the frame under the mouse. */
   async turnWheel(page: Session, wheel: Wheel): Promise<void> {
     const over = this.#over === null || this.#over.ended ? page : this.#over;
-    const place = await placeOf(page, over);
-    // The frame may have been scrolled away from the mouse.
-    const [hearer, { x, y }] = isIn(place, wheel) ? [over, pointIn(place, wheel)] : [page, wheel];
+    // The frame may have been hidden since the mouse came, or scrolled away from it.
+    const place = await placeOf(page, over).catch(() => null);
+    const [hearer, { x, y }] = place && isIn(place, wheel) ? [over, pointIn(place, wheel)] : [page, wheel];
     const at = { x: Math.round(x), y: Math.round(y) };
     await hearer.send("Input.emulateTouchFromMouseEvent", { ...wheel, ...at });
   }

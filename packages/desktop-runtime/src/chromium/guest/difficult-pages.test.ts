@@ -78,7 +78,8 @@ class Person {
          document.querySelector("quillmoor-dialog") !== null`,
       );
       if (!isAsked) return;
-      await press(this.page, ...ANSWERS[this.isAtLast ? "Leave" : how]!);
+      // At once: in between, another question could come, and "Enter" would mean "Stay" there.
+      await Promise.all(ANSWERS[this.isAtLast ? "Leave" : how]!.map((key) => press(this.page, key)));
       // Else they would press its buttons for another tab once more. Of several, the newest gets the keys.
       await run(this.page, "answered");
     });

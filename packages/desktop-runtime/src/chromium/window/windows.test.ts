@@ -16,6 +16,7 @@ import { contractSuite } from "../../testing/contract-suite.ts";
 import { type PageServer, servePages } from "../../testing/serve-pages.ts";
 import { missingForWindows, openDisplay } from "../display.fixture.ts";
 import type { EnginePartition } from "../engine/partition.ts";
+import { painted } from "../guest/guest.fixture.ts";
 import { becomes, click, enginesIn, realRuntime, run } from "../real-runtime.fixture.ts";
 
 const missing = missingForWindows();
@@ -47,6 +48,13 @@ function testPerson(): void {
   before(async () => {
     site = await servePages({
       "/": "<!doctype html><title>Inbox</title>",
+      "/component": `<!doctype html><body style="margin: 0"><script>
+          const frame = Object.assign(document.createElement("iframe"), { src: "/list", style: "border: 0" });
+          document.body.append(frame);
+          // That begins its window, which "/list" takes over.
+          frame.contentWindow.isKept = true;
+        </script>`,
+      "/list": `<!doctype html><body style="margin: 0"><select id="list"><option>one<option>two</select>`,
       "/private": (_request, response) => response.writeHead(401, { "www-authenticate": "Basic" }).end("Who are you?"),
     });
   });
@@ -215,6 +223,17 @@ function testPerson(): void {
     guest.debugger.attach("1.3");
     assert.equal(await run(guest, "document.body.innerText"), "Who are you?");
     assert.equal(await run(guest, `fetch("/private").then(({ status }) => status)`), 401);
+  });
+
+  test("sees a list in a frame that a script has made, as workshops for components do", async (t) => {
+    const page = await real.openPage(t, site.url("/"));
+    const guest = await showGuest(page);
+    await guest.load(site.url("/component"));
+    guest.debugger.attach("1.3");
+    await painted(guest);
+    await click(page, 20, 10);
+    // The engine draws this one in the page, where it takes its pictures.
+    await becomes(guest, `frames[0].getComputedStyle(frames[0].list).appearance === "base-select"`);
   });
 
   test("works in one window while an agent goes on in the guest of another", async (t) => {

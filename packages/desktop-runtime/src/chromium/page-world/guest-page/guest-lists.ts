@@ -1,6 +1,7 @@
 /// <reference lib="dom" />
 import { tellDesktop } from "../line.ts";
 import { onOpened } from "./openings.ts";
+import { ownSheet } from "./own-sheet.ts";
 
 const CLICK = ["pointerdown", "mousedown", "pointerup", "mouseup", "click"];
 const MOVES = ["pointermove", "mousemove", "pointerover", "mouseover", "pointerout", "mouseout", "wheel"];
@@ -16,7 +17,7 @@ const RELEASES = ["pointerup", "mouseup", "click"];
  * the page hears what it would of any other.
  */
 export function drawLists(): void {
-  const sheet = new CSSStyleSheet();
+  const sheet = ownSheet();
   /** The last one that was opened. */
   let list: HTMLSelectElement | null = null;
   /** Where the keys have led in it. That is chosen however the list closes. */
@@ -58,7 +59,7 @@ export function drawLists(): void {
     if (type === "blur" && target === reached && !isInside(relatedTarget)) choose(target as HTMLOptionElement);
     const isClosing = ["blur", "focusout"].includes(type) && !isInside(relatedTarget);
     // Closed, it is the engine's own again.
-    if (isClosing) sheet.replaceSync("");
+    if (isClosing) sheet().replaceSync("");
     const isLeft = isClosing && relatedTarget !== list;
     if (isLeft || RELEASES.includes(type)) list!.dispatchEvent(new (event.constructor as typeof Event)(type, event));
   };
@@ -74,15 +75,15 @@ export function drawLists(): void {
     const root = target.getRootNode() as Document | ShadowRoot;
     // What happens within a shadow root isn't always heard outside.
     hearIn(root);
-    if (!root.adoptedStyleSheets.includes(sheet)) root.adoptedStyleSheets.push(sheet);
-    sheet.replaceSync("");
+    if (!root.adoptedStyleSheets.includes(sheet())) root.adoptedStyleSheets.push(sheet());
+    sheet().replaceSync("");
     const look = getComputedStyle(target);
     const isOwnKind = look.appearance === "base-select";
     list = isOwnKind ? null : target;
     const rules = isOwnKind ? "&::picker(select) { appearance: base-select !important }" : openLook(look);
     // The engine looks at this when it opens the list, in a moment.
-    sheet.replaceSync(`select:is(:open, :focus) { ${rules} }`);
-    setTimeout(() => sheet.replaceSync(`select:open { ${rules} }`));
+    sheet().replaceSync(`select:is(:open, :focus) { ${rules} }`);
+    setTimeout(() => sheet().replaceSync(`select:open { ${rules} }`));
   };
   const openFocused = ({ currentTarget }: Event) => open(currentTarget as HTMLSelectElement);
 

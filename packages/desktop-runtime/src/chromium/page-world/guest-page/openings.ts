@@ -1,4 +1,5 @@
 /// <reference lib="dom" />
+import { ownSheet } from "./own-sheet.ts";
 
 /**
  * Hears when a field has opened its list, its calendar or the like, whoever has made it do so. The engine draws all of them
@@ -9,8 +10,7 @@ export function onOpened<Name extends "select" | "input">(
   listener: (field: HTMLElementTagNameMap[Name]) => void,
 ): void {
   const animation = `quillmoor-open-${name}`;
-  const sheet = new CSSStyleSheet();
-  sheet.replaceSync(`${name}:open { animation: ${animation} 1ms !important } @keyframes ${animation} {}`);
+  const sheet = ownSheet(`${name}:open { animation: ${animation} 1ms !important } @keyframes ${animation} {}`);
   const hear = (event: Event) => {
     if ((event as AnimationEvent).animationName !== animation) return;
     event.stopImmediatePropagation();
@@ -20,7 +20,7 @@ export function onOpened<Name extends "select" | "input">(
   };
   const watch = (root: Document | ShadowRoot) => {
     // The page may have taken it away.
-    if (!root.adoptedStyleSheets.includes(sheet)) root.adoptedStyleSheets.push(sheet);
+    if (!root.adoptedStyleSheets.includes(sheet())) root.adoptedStyleSheets.push(sheet());
     root.addEventListener("animationstart", hear, { capture: true });
   };
   watch(document);

@@ -39,6 +39,7 @@ before(async () => {
     "/export": (_request, response) => void response.writeHead(200, { "content-type": "application/zip" }).end("PK"),
     "/styled": `<!doctype html><title>Styled</title><link rel="stylesheet" href="/held">
       <body style="height: 100vh" onmousedown="globalThis.pressed ??= event.clientY"></body>`,
+    "/scripted": `<!doctype html><title>Scripted</title><body><script type="module" src="/held"></script>`,
     "/worked": "<!doctype html>",
     "/worker.js": (_request, response) => {
       response.setHeader("content-type", "text/javascript");
@@ -92,6 +93,19 @@ test("a click on what the person still sees presses nothing in the page that is 
   await click(page, 50, 50);
   await becomes(guest, "globalThis.pressed !== undefined");
   assert.equal(await run(guest, "pressed"), 50);
+});
+
+test("a tab has the title of a page whose scripts are still awaited, and no address before its first page", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const element = `document.querySelector("quillmoor-guest")`;
+  const shown = show(page, site.url("/held"));
+  const releasePage = await untilHeld(Promise.resolve());
+  assert.equal(await run(page, `${element}.hasAttribute("guest-url")`), false);
+  releasePage();
+  await shown;
+  const releaseScript = await untilHeld(visit(page, site.url("/scripted")));
+  await becomes(page, `${element}.getAttribute("guest-title") === "Scripted"`);
+  releaseScript();
 });
 
 test("the question of a page goes when the page does", async (t) => {

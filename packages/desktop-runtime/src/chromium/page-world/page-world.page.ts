@@ -74,17 +74,18 @@ function reportTitle(): void {
     known = title;
     tellDesktop("title", JSON.stringify(title));
   };
+  const observer = new MutationObserver(report);
   const follow = () => {
     report();
-    new MutationObserver(report).observe(document.head ?? document, {
-      childList: true,
-      subtree: true,
-      characterData: true,
-    });
+    observer.observe(document.head ?? document, { childList: true, subtree: true, characterData: true });
   };
-  // Before that, the title may be yet to come.
-  if (document.readyState === "loading") document.addEventListener("DOMContentLoaded", follow);
-  else follow();
+  if (document.readyState === "loading") {
+    // The title is there with the first frame. The page's scripts may keep it loading long after that.
+    requestAnimationFrame(follow);
+    document.addEventListener("DOMContentLoaded", follow);
+  } else {
+    follow();
+  }
   onDesktop("title", (title) => {
     document.title = JSON.parse(title);
   });

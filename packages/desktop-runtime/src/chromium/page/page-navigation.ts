@@ -93,7 +93,8 @@ export class PageNavigation implements PageGuard {
         isFirst = false;
         session.send("Page.resetNavigationHistory").catch(() => {});
       }
-      this.#page.emit("loaded");
+      // Else it is that first page, which nobody has asked for.
+      if (this.#wish !== null) this.#page.emit("loaded");
     });
     session.on("Inspector.targetCrashed", () => {
       this.#begin();

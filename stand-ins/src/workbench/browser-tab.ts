@@ -60,6 +60,8 @@ export class BrowserTab {
   }
 
   load(url: string): void {
+    // Until the page has come, too. When it doesn't, the guest tells where it still is.
+    this.#url = url;
     this.guest.setAttribute("src", url);
   }
 

@@ -81,7 +81,12 @@ export class Browser {
       this.#change();
     });
     onClick("new-tab", () => this.#addEmpty());
-    for (const step of ["back", "forward", "reload"] as const) onClick(step, () => this.#selected?.go(step));
+    for (const step of ["back", "forward", "reload"] as const) {
+      onClick(step, () => {
+        this.#selected?.go(step);
+        this.#selected?.guest.focus();
+      });
+    }
     onClick("permissions", () => browser.siteSettings(this.#guestId, "permissions"));
     onClick("clear-data", () => browser.siteSettings(this.#guestId, "clear-data"));
     onClick("clear-closed-data", () => browser.clearClosedData());
@@ -97,8 +102,8 @@ export class Browser {
     });
     browser.onNewWindow(({ url, background }) => {
       const tab = this.#add({ id: crypto.randomUUID(), url });
-      if (!background) this.#selected = tab;
-      this.#change();
+      if (background) this.#change();
+      else this.#select(tab);
     });
   }
 
@@ -114,10 +119,7 @@ export class Browser {
 
   #add(stored: { id: string; url?: string; title?: string }): BrowserTab {
     const tab = new BrowserTab(stored, {
-      selected: () => {
-        this.#selected = tab;
-        this.#change();
-      },
+      selected: () => this.#select(tab),
       closed: () => this.#close(tab),
       changed: () => this.#change(),
       fileRefused: () => this.#notify(this.#texts.noFiles),
@@ -127,13 +129,22 @@ export class Browser {
     return tab;
   }
 
+  /** The tab that the person comes to gets their keys, unless they write in the conversation. */
+  #select(tab: BrowserTab | null): void {
+    const isHere = element("web").contains(document.activeElement);
+    this.#selected = tab;
+    if (tab === null) this.#isOpen = false;
+    this.#change();
+    // The desktop has yet to make a new guest ready for it.
+    if (isHere) queueMicrotask(() => (tab?.address ? tab.guest : element("address")).focus());
+  }
+
   #close(tab: BrowserTab): void {
     const place = this.#tabs.indexOf(tab);
     this.#tabs.splice(place, 1);
+    if (this.#selected === tab) this.#select(this.#tabs[place] ?? this.#tabs.at(-1) ?? null);
+    else this.#change();
     tab.remove();
-    if (this.#selected === tab) this.#selected = this.#tabs[place] ?? this.#tabs.at(-1) ?? null;
-    if (this.#selected === null) this.#isOpen = false;
-    this.#change();
   }
 
   #change(): void {

@@ -51,6 +51,10 @@ test("a person's morning leaves no error on any console or log", async (context)
   assert.equal(await letAgent(page, "click", "Order"), "Done");
   await page.holds(isOpen(site.url("/thanks?dish=Soup")));
   assert.equal(await letAgent(page, "readContext", ""), "Thanks\nEnjoy your meal");
+  await page.click("button", "Back");
+  await page.holds(isOpen(site.url("/")));
+  // Who goes back writes there.
+  assert.equal(await page.evaluate("document.activeElement.localName"), "quillmoor-guest");
 
   await page.holds(shows("What should I know first?"));
   await page.focus("textbox", "Message to Helper");

@@ -81,12 +81,17 @@ export class Browser {
       this.#change();
     });
     onClick("new-tab", () => this.#addEmpty());
-    for (const step of ["back", "forward", "reload"] as const) {
-      onClick(step, () => {
-        this.#selected?.go(step);
-        this.#selected?.guest.focus();
-      });
-    }
+    const go = (step: "back" | "forward" | "reload") => {
+      this.#selected?.go(step);
+      this.#selected?.guest.focus();
+    };
+    for (const step of ["back", "forward", "reload"] as const) onClick(step, () => go(step));
+    element("web").addEventListener("keydown", (event) => {
+      if (event.key !== "F5" && !(event.ctrlKey && event.key === "r")) return;
+      // Whoever presses it in the address means the page, and not all that this window shows.
+      event.preventDefault();
+      go("reload");
+    });
     onClick("permissions", () => browser.siteSettings(this.#guestId, "permissions"));
     onClick("clear-data", () => browser.siteSettings(this.#guestId, "clear-data"));
     onClick("clear-closed-data", () => browser.clearClosedData());

@@ -161,6 +161,19 @@ test("a page that hangs is left for another address, and by a reload", async (t)
   }
 });
 
+test("the keys of any browser reload a page", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/red"));
+  await click(page, 50, 50);
+  for (const key of ["F5", "Ctrl+r"]) {
+    const again = new Promise<void>((resolve) => guest.on("loaded", resolve));
+    await press(page, key);
+    await again;
+    await arrival(guest, site.url("/red"));
+    await painted(guest);
+  }
+});
+
 test("the address follows a page that moves within its document", async (t) => {
   const page = await real.openPage(t, site.url("/"));
   const guest = await show(page, site.url("/red"));

@@ -97,6 +97,7 @@ export class Guest {
           frame.send("Runtime.evaluate", { expression: `quillmoorPick(${JSON.stringify(picked)})`, contextId });
         document.say("guest-picker", `${name} ${picker}`);
       });
+      shown.on("go", (step) => this.page.go(JSON.parse(step)));
       shown.on("painted", () => {
         this.#painted = shown;
       });

@@ -17,6 +17,7 @@ export type Told =
   | "press"
   | "list"
   | "picker"
+  | "go"
   | "end"
   | "guest"
   | "painted";

@@ -23,7 +23,17 @@ const AHEAD_LENGTH = 4_000_000;
 /** A page that gives no sign of life for so long hangs. */
 const PATIENCE_MS = 2000;
 
-const FROM_FRAMES: readonly Told[] = ["copied", "clipboard", "selected", "hover", "drag", "press", "list", "picker"];
+const FROM_FRAMES: readonly Told[] = [
+  "copied",
+  "clipboard",
+  "selected",
+  "hover",
+  "drag",
+  "press",
+  "list",
+  "picker",
+  "go",
+];
 
 let lastRequest = 0;
 

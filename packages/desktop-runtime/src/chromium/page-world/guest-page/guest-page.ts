@@ -7,6 +7,7 @@ import { followFocus, keepFieldOfFrame, reportEnds } from "./guest-focus.ts";
 import { reportHover } from "./guest-hover.ts";
 import { drawLists } from "./guest-lists.ts";
 import { lendPickers } from "./guest-pickers.ts";
+import { reportSteps } from "./guest-steps.ts";
 
 /** What a page needs because it is only a picture: for the person, it is in another window's clipboard and screen. */
 export function serveAsGuest(): void {
@@ -18,6 +19,7 @@ export function serveAsGuest(): void {
   lendPickers();
   leaveFullScreenByEscape();
   reportDrags();
+  reportSteps();
   if (self !== top) {
     keepFieldOfFrame();
     reportPresses();

@@ -180,11 +180,13 @@ export class EnginePage extends Emitter<OwnEvents> implements Page {
    * While the engine puts a document in place, it refuses the answer. It gets it again then: with an open question, the next
    * page would hear nobody. For a frame that is gone, the engine would crash.
    */
-  async #answerDialog(session: Session, frame: string, accept: boolean): Promise<void> {
+  async #answerDialog(session: Session, frame: string, answered: Promise<boolean>): Promise<void> {
     let isGone = false;
+    // From the beginning: a frame may go just after it has asked.
     const off = session.on("Page.frameDetached", ({ frameId, reason }) => {
       if (frameId === frame && reason === "remove") isGone = true;
     });
+    const accept = await answered;
     const answer = () => session.send("Page.handleJavaScriptDialog", { accept });
     try {
       await answer();
@@ -223,7 +225,8 @@ export class EnginePage extends Emitter<OwnEvents> implements Page {
       // In a real window, Chromium asks the person itself.
       if (dialog.type !== "beforeunload" && !engine.process.options.headless) return;
       const answer = dialog.type === "beforeunload" ? this.#mayLeave(dialog) : this.#askPerson(session, dialog);
-      this.#navigation.question = answer.then((accept) => void this.#answerDialog(session, dialog.frameId, accept));
+      void this.#answerDialog(session, dialog.frameId, answer);
+      this.#navigation.question = answer.then(() => {});
     });
     await Promise.all([
       session.send("Page.enable"),

@@ -87,7 +87,7 @@ export class Browser {
     };
     for (const step of ["back", "forward", "reload"] as const) onClick(step, () => go(step));
     element("web").addEventListener("keydown", (event) => {
-      if (event.key !== "F5" && !(event.ctrlKey && event.key === "r")) return;
+      if (event.key !== "F5" && !(event.ctrlKey && event.key.toLowerCase() === "r")) return;
       // Whoever presses it in the address means the page, and not all that this window shows.
       event.preventDefault();
       go("reload");

@@ -171,8 +171,10 @@ test("whoever can't be let in is told why in one line", async (t) => {
       code: 1,
     });
   }
+  // Whoever has written nothing has sent nothing.
   owner.stdin.end();
-  assert.deepEqual(await ended, [0, null]);
+  assert.equal(await text(owner.stderr), "Nothing was written, so no message was sent.\n");
+  assert.deepEqual(await ended, [1, null]);
 });
 
 /** Has a profile of its own, and ends with the test. */

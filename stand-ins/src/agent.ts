@@ -51,9 +51,9 @@ export class StandInAgent {
         await answer(collaboration, await signedInBot(), turn.requestId);
         this.#running = undefined;
         this.#onTurn(turn, "completed");
-      } else if (!stop.aborted) {
-        this.host.startNextTurn();
       }
+      // What waits begins at once: between two turns, the bot would seem idle, and nobody be asked before it ends.
+      if (!stop.aborted) this.host.startNextTurn();
     }
   }
 }

@@ -86,7 +86,7 @@ export class DrivenPage {
     await this.#send("DOM.scrollIntoViewIfNeeded", element);
     const { quads } = await this.#send<{ quads: number[][] }>("DOM.getContentQuads", element);
     const [left = 0, top = 0, , , right = 0, bottom = 0] = quads[0] ?? [];
-    const at = { x: (left + right) / 2, y: (top + bottom) / 2, button: "left", clickCount: 1 };
+    const at = { x: (left + right) / 2, y: (top + bottom) / 2, button: "left", clickCount: 1, timestamp: soon() };
     for (const type of ["mousePressed", "mouseReleased"]) await this.#send("Input.dispatchMouseEvent", { ...at, type });
   }
 
@@ -100,21 +100,21 @@ export class DrivenPage {
   }
 
   async pressEnter(): Promise<void> {
-    const key = { key: "Enter", code: "Enter", windowsVirtualKeyCode: 13, text: "\r" };
+    const key = { key: "Enter", code: "Enter", windowsVirtualKeyCode: 13, text: "\r", timestamp: soon() };
     for (const type of ["keyDown", "keyUp"]) await this.#send("Input.dispatchKeyEvent", { ...key, type });
   }
 
   /** Runs in the page's own world, and waits for a promise. */
-  async evaluate<Value>(expression: string): Promise<Value> {
+  async evaluate<Value>(expression: string, patience = PATIENCE_MS): Promise<Value> {
     const asked = { expression, awaitPromise: true, returnByValue: true };
-    const { result, exceptionDetails } = await this.#send<Evaluation<Value>>("Runtime.evaluate", asked);
+    const { result, exceptionDetails } = await this.#send<Evaluation<Value>>("Runtime.evaluate", asked, patience);
     if (exceptionDetails) throw new Error(exceptionDetails.exception?.description ?? exceptionDetails.text);
     return result.value;
   }
 
   /** Waits until an expression holds in the page. */
   async holds(expression: string): Promise<void> {
-    await until(expression, async () => (await this.evaluate<boolean>(expression)) || undefined);
+    await until(expression, async () => (await this.evaluate<boolean>(expression, ANSWER_MS)) || undefined);
   }
 
   async setColourScheme(scheme: "light" | "dark"): Promise<void> {
@@ -146,10 +146,10 @@ export class DrivenPage {
     return true;
   }
 
-  async #send<Result>(method: string, params: object = {}): Promise<Result> {
+  async #send<Result>(method: string, params: object = {}, patience = ANSWER_MS): Promise<Result> {
     const id = ++this.#lastId;
     const answered = new Promise<Answer>((resolve) => this.#answers.set(id, resolve));
-    const timer = setTimeout(() => this.#settle(id, { result: null, error: { message: "No answer" } }), ANSWER_MS);
+    const timer = setTimeout(() => this.#settle(id, { result: null, error: { message: "No answer" } }), patience);
     this.#socket.send(JSON.stringify({ id, method, params, ...(this.#sessionId && { sessionId: this.#sessionId }) }));
     const { result, error } = await answered;
     clearTimeout(timer);
@@ -161,6 +161,11 @@ export class DrivenPage {
     this.#answers.get(id)?.(answer);
     this.#answers.delete(id);
   }
+}
+
+/** When a person would do something about what has just appeared: the desktop's questions pass over who is faster. */
+function soon(): number {
+  return Date.now() / 1000 + 1;
 }
 
 /** The events of the engine that may tell of an error. */

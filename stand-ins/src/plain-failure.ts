@@ -1,4 +1,4 @@
-import { writingFailure } from "@quillmoor/private-files/writing-failure";
+import { DISK_FULL, WRITING_REFUSALS, writingFailure } from "@quillmoor/private-files/writing-failure";
 import { primaryResultCode } from "@quillmoor/sqlite-node/errors";
 import { WorkerOwnerUnavailable } from "@quillmoor/worker-owner/client";
 
@@ -25,18 +25,8 @@ export function isDiskFull(error: unknown): boolean {
 
 const SQLITE_FULL = 13;
 
-const NO_DIRECTORY = "there is a file in its place";
-const NO_ACCESS = "you may not write there";
-const DISK_FULL = "the disk is full";
-
 const REASONS: Readonly<Record<string, string>> = {
   ELOCKED: "it is in use, by Quillmoor's window or at another terminal",
   ENOTEMPTY: "it holds other files, and Quillmoor needs a directory of its own",
-  EEXIST: NO_DIRECTORY,
-  ENOTDIR: NO_DIRECTORY,
-  EACCES: NO_ACCESS,
-  EPERM: NO_ACCESS,
-  EROFS: NO_ACCESS,
-  ENOSPC: DISK_FULL,
-  EDQUOT: DISK_FULL,
+  ...WRITING_REFUSALS,
 };

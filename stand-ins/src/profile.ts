@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, symlinkSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, statSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { SERVER_DATABASE } from "@quillmoor/storage-node/server-directory";
 import { cannotOpen } from "./plain-failure.ts";
@@ -11,7 +11,13 @@ export function serverOfProfile(profile: string): string {
   const server = join(profile, SERVER);
   try {
     const names = existsSync(profile) ? readdirSync(profile) : [];
-    if (names.includes(SERVER)) return server;
+    if (names.includes(SERVER)) {
+      // The server would fail later, and say less.
+      readdirSync(server);
+      const { uid } = statSync(server);
+      if (uid !== (process.getuid?.() ?? uid)) throw new Error("it belongs to another user");
+      return server;
+    }
     if (names.includes(SERVER_DATABASE)) {
       // Made before there was a desktop: the server stays where it is.
       symlinkSync(".", server);
@@ -22,6 +28,6 @@ export function serverOfProfile(profile: string): string {
     }
     return server;
   } catch (error) {
-    throw cannotOpen(profile, error);
+    throw cannotOpen((error as NodeJS.ErrnoException).path ?? profile, error);
   }
 }

@@ -1,4 +1,5 @@
 // Lets the person at the terminal write to a bot, and shows what becomes of each message.
+import { fstatSync } from "node:fs";
 import { join } from "node:path";
 import { styleText } from "node:util";
 import { WorkerOwnerUnavailable } from "@quillmoor/worker-owner/client";
@@ -97,7 +98,7 @@ async function writeLines(
   if (stop.signal.reason) throw stop.signal.reason;
 }
 
-/** Sends what comes in through a pipe, or an example, and waits for the answer to everything that has none yet. */
+/** Sends what comes in through a pipe, and waits for the answer to everything that has none yet. */
 async function writeOnce(
   conversation: Conversation,
   waiting: readonly SentMessage[],
@@ -136,17 +137,21 @@ async function writeLinesToDaemon(line: TerminalLine, stop: AbortController): Pr
   if (stop.signal.reason) throw stop.signal.reason;
 }
 
-/** What was written, as one message. While there is none an example goes before it. */
+/** What was written, as one message. */
 async function* pipedMessages(signal: AbortSignal): AsyncGenerator<string> {
+  if (fstatSync(process.stdin.fd).isCharacterDevice()) {
+    console.log("Nobody can write anything here, so this is an example:");
+    yield EXAMPLE;
+    return;
+  }
   const piped = new PipedText(signal);
   try {
-    if (!(await piped.begins(SILENCE_MS)) && !signal.aborted) {
-      console.log("Nothing was written, so this is an example:");
-      yield EXAMPLE;
-      if (!piped.isOpen) return;
-      console.log("The pipe is still open. What is written to it within a minute is sent too.");
-      if (!(await piped.begins(PATIENCE_MS))) return;
+    let hasBegun = await piped.begins(SILENCE_MS);
+    if (!hasBegun && piped.isOpen) {
+      console.log("Nothing is written yet. What comes within a minute is sent.");
+      hasBegun = await piped.begins(PATIENCE_MS);
     }
+    if (!hasBegun) throw signal.reason ?? new PlainFailure("Nothing was written, so no message was sent.");
     const text = await piped.read();
     if (signal.aborted) throw signal.reason ?? new PlainFailure("No message was sent.");
     yield text;

@@ -3,6 +3,7 @@ import { tell } from "@quillmoor/daemon-ipc/daemon-server";
 import { type DaemonHelloFrame, isDaemonFrame } from "@quillmoor/daemon-ipc/frames";
 import { isRecord } from "@quillmoor/encoding/value-rules";
 import type { ActorContext } from "@quillmoor/identity-core/types";
+import { WorkerOwnerUnavailable } from "@quillmoor/worker-owner/client";
 import type { StandInAgent, Turn } from "../agent.ts";
 import type { Conversation } from "../conversation.ts";
 import type { NetworkSide } from "../network-side.ts";
@@ -86,6 +87,8 @@ export class WorkbenchPages {
       if (!login) return this.signOut(session);
       postFrame(channel, { id, result: await this.#run(login.context, method, params) });
     } catch (error) {
+      // Whether it was done, only the next daemon knows, and the page asks that one again.
+      if (error instanceof WorkerOwnerUnavailable) return channel.close();
       postFrame(channel, { id, error: { message: error instanceof Error ? error.message : String(error) } });
     }
   }

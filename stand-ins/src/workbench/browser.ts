@@ -97,11 +97,13 @@ export class Browser {
     onClick("clear-closed-data", () => browser.clearClosedData());
 
     const address = element<HTMLInputElement>("address");
+    address.addEventListener("input", () => address.setCustomValidity(""));
     address.form!.addEventListener("submit", (event) => {
       event.preventDefault();
       const url = writtenAddress(address.value);
       // The desktop would refuse it without a word.
-      if (!isWebPage(url)) return this.#notify(this.#texts.noWebAddress(address.value));
+      address.setCustomValidity(isWebPage(url) ? "" : this.#texts.noWebAddress(address.value));
+      if (!address.reportValidity()) return;
       this.#selected?.load(url);
       this.#selected?.guest.focus();
     });
@@ -134,14 +136,15 @@ export class Browser {
     return tab;
   }
 
-  /** The tab that the person comes to gets their keys, unless they write in the conversation. */
+  /** The tab that the person comes to gets their keys, unless they write in the conversation. After the last, that does. */
   #select(tab: BrowserTab | null): void {
     const isHere = element("web").contains(document.activeElement);
     this.#selected = tab;
     if (tab === null) this.#isOpen = false;
     this.#change();
     // The desktop has yet to make a new guest ready for it.
-    if (isHere) queueMicrotask(() => (tab?.address ? tab.guest : element("address")).focus());
+    const next = tab?.address ? tab.guest : element(tab === null ? "text" : "address");
+    if (isHere) queueMicrotask(() => next.focus());
   }
 
   #close(tab: BrowserTab): void {
@@ -165,8 +168,10 @@ export class Browser {
   #show(): void {
     document.body.classList.toggle("browsing", this.#isOpen);
     element("browse").ariaPressed = String(this.#isOpen);
-    for (const tab of this.#tabs) tab.show(this.#texts, tab === this.#selected);
-    if (this.#isOpen) this.#selected?.begin(element("guests"));
+    // While the tabs are hidden, none could be brought into sight.
+    const shown = this.#isOpen ? this.#selected : null;
+    for (const tab of this.#tabs) tab.show(this.#texts, tab === shown);
+    shown?.begin(element("guests"));
     const address = element<HTMLInputElement>("address");
     // What the person is writing stays.
     if (document.activeElement !== address) address.value = this.#selected?.address ?? "";

@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { setImmediate } from "node:timers/promises";
 import { DaemonLine, LineLost } from "./daemon-line.ts";
 import { Talk } from "./talk.ts";
 import { textsFor } from "./texts.ts";
@@ -10,8 +11,8 @@ test("a turn that ends before its conversation is open is over", async () => {
     throw new Error(`${method} has no channel yet`);
   };
   const talk = new Talk(line, new Outbox(), () => {});
-  talk.turnStarted();
-  await talk.turnCompleted();
+  talk.turnStarted("turn-1");
+  await talk.turnCompleted("turn-1");
   assert.equal(talk.isWorking, false);
 });
 
@@ -31,9 +32,41 @@ test("while a bot works, what was cut off before isn't shown as its work", async
   line.ask = async (method) => answers[method];
   const talk = new Talk(line, new Outbox(), () => {});
   await talk.resume({ botId: "bot", botName: "Helper" });
-  talk.turnStarted();
-  const roads = talk.shown(textsFor("en")).map(({ road }) => road?.text);
-  assert.deepEqual(roads, ["The work on this was cut off", "Helper is on it"]);
+  const cutOff = "The work on this was cut off";
+  const roads = () => talk.shown(textsFor("en")).map(({ road }) => road?.text);
+  talk.turnStarted("turn-2");
+  assert.deepEqual(roads(), [cutOff, "Helper is on it"]);
+
+  const completed = talk.turnCompleted("turn-2");
+  // The next one begins before the page has read how the last one ended.
+  talk.turnStarted("turn-3");
+  await completed;
+  assert.deepEqual(roads(), [cutOff, "Helper is on it"]);
+});
+
+test("a text is one message from when it is written, whatever is shown while it is recorded", async () => {
+  const line = new DaemonLine({ connected() {}, lost() {}, notice() {} });
+  const seen = new Set<string>();
+  const look = () => seen.add(JSON.stringify(talk.shown(textsFor("en")).map(({ key }) => key)));
+  const messages: object[] = [];
+  line.ask = async (method) => {
+    look();
+    await setImmediate();
+    look();
+    if (method === "quillmoor/channels/direct/open") return { id: "channel" };
+    if (method === "quillmoor/channels/sync") return { kind: "snapshot", messages: [...messages] };
+    if (method === "request/get") return { state: "injected" };
+    messages.push({ sequence: 1, messageId: "message", sender: {}, executionRequests: [{ requestId: "request" }] });
+    // The page reads before it has the answer.
+    void talk.turnCompleted("turn-1");
+    await setImmediate();
+    return { messageId: "message" };
+  };
+  const talk = new Talk(line, new Outbox(), look);
+  await talk.resume({ botId: "bot", botName: "Helper" });
+  seen.clear();
+  await talk.send("Good morning");
+  assert.equal(seen.size, 1);
 });
 
 test("a text that waits for the daemon is sent after a reload, under the key that it had", async () => {
@@ -46,6 +79,7 @@ test("a text that waits for the daemon is sent after a reload, under the key tha
       if (method !== "send") return { kind: "snapshot", messages: [] };
       sent.push(params);
       if (isLost) throw new LineLost();
+      return { messageId: "message" };
     };
     return new Talk(line, outbox, () => {});
   };
@@ -60,6 +94,8 @@ test("a text that waits for the daemon is sent after a reload, under the key tha
     ["Good morning"],
   );
   await reloaded.resume(bot);
+  // It is recorded, and lies before the messages that the page has read.
+  assert.deepEqual(reloaded.shown(textsFor("en")), []);
   await open(false).resume(bot);
   assert.equal(sent.length, 2);
   assert.deepEqual(sent[1], sent[0]);

@@ -4,17 +4,20 @@ import type {
   MessagePage,
 } from "@quillmoor/access-control/channels/channel-records";
 import type { ExecutionState } from "@quillmoor/access-control/ledger/ledger-rows";
+import type { SendResult } from "@quillmoor/access-control/ledger/sends";
 import { type DaemonLine, LineLost } from "./daemon-line.ts";
 import type { KeptText } from "./kept-text.ts";
 import type { ShownMessage } from "./message-log.ts";
 import type { Texts } from "./texts.ts";
 
-/** A text that the daemon hasn't confirmed. It keeps its key, so that it is recorded once however often it is sent. */
-interface Unsent {
+/** A text that was written here. It keeps its key, so that it is recorded once however often it is sent. */
+interface Written {
   readonly key: string;
   readonly text: string;
   readonly at: number;
   refusal?: string;
+  /** Once it is recorded. */
+  messageId?: string;
 }
 
 interface Request {
@@ -33,21 +36,21 @@ export class Talk {
   readonly #onChange: () => void;
   readonly #messages = new Map<number, ChannelMessageView>();
   readonly #requests = new Map<string, Request>();
-  #unsent: Unsent[];
+  #written: Written[];
   #bot = { botId: "", botName: "" };
   #channelId = "";
   #cursor: string | undefined;
   #hasEarlier = false;
-  #isWorking = false;
-  #isSending = false;
-  /** What is read, in turn. */
-  #reading: Promise<void> = Promise.resolve();
+  /** The turn that is under way. */
+  #turnId: string | null = null;
+  /** What is sent and read, in turn. */
+  #exchange: Promise<void> = Promise.resolve();
   #nextLook: ReturnType<typeof setTimeout> | undefined;
 
   constructor(line: DaemonLine, outbox: Pick<KeptText, "text" | "keep">, onChange: () => void) {
     this.#line = line;
     this.#outbox = outbox;
-    this.#unsent = JSON.parse(outbox.text || "[]");
+    this.#written = JSON.parse(outbox.text || "[]");
     this.#onChange = onChange;
   }
 
@@ -60,44 +63,43 @@ export class Talk {
   }
 
   get isWorking(): boolean {
-    return this.#isWorking;
+    return this.#turnId !== null;
   }
 
   /** Begins with a bot, or goes on with it once the line is back. */
   async resume(bot: { readonly botId: string; readonly botName: string }): Promise<void> {
     this.#bot = bot;
     // The daemon says right away if a turn is under way.
-    this.#isWorking = false;
+    this.#turnId = null;
     const channel = await this.#line.ask("quillmoor/channels/direct/open", { actorId: bot.botId });
     this.#channelId = (channel as { id: string }).id;
-    // First, so that a text that did arrive isn't shown twice.
-    await this.#sendAll();
     await this.look();
   }
 
   async send(text: string): Promise<void> {
-    this.#unsent.push({ key: crypto.randomUUID(), text, at: Date.now() });
+    this.#written.push({ key: crypto.randomUUID(), text, at: Date.now() });
     this.#keepUnsent();
     this.#onChange();
-    await this.#sendAll();
+    await this.look();
   }
 
   /** The person has a refused text back. */
   forget(key: string): void {
-    this.#unsent = this.#unsent.filter((unsent) => unsent.key !== key);
+    this.#written = this.#written.filter((written) => written.key !== key);
     this.#keepUnsent();
     this.#onChange();
   }
 
-  turnStarted(): void {
-    this.#isWorking = true;
+  turnStarted(turnId: string): void {
+    this.#turnId = turnId;
     this.#onChange();
   }
 
-  async turnCompleted(): Promise<void> {
+  async turnCompleted(turnId: string): Promise<void> {
     // Its answer comes first, or the message would seem to have none.
-    await this.#read();
-    this.#isWorking = false;
+    await this.#sendAndRead();
+    // The next turn may have begun meanwhile.
+    if (this.#turnId === turnId) this.#turnId = null;
     this.#onChange();
   }
 
@@ -110,9 +112,9 @@ export class Talk {
     await this.look();
   }
 
-  /** Reads what is new. */
+  /** Sends what waits, and reads what is new. */
   async look(): Promise<void> {
-    await this.#read();
+    await this.#sendAndRead();
     this.#show();
   }
 
@@ -120,20 +122,26 @@ export class Talk {
     const messages = [...this.#messages.values()].sort((one, other) => one.sequence - other.sequence);
     const answered = new Set(messages.map((message) => message.replyToMessageId));
     // The bot works on one after the other: what it has begun before that and not answered was cut off.
-    const current = this.#isWorking && messages.findLast((message) => this.#requestOf(message)?.state === "injected");
-    const shown: ShownMessage[] = messages.map((message) => ({
-      key: message.messageId,
-      isOwn: message.sender.isSelf,
-      author: message.sender.isSelf ? texts.you : message.sender.displayName,
-      at: message.at,
-      text: message.text,
-      road: answered.has(message.messageId) ? undefined : this.#road(message, message === current, texts),
-    }));
-    for (const { key, text, at, refusal } of this.#unsent) {
+    const current = this.isWorking && messages.findLast((message) => this.#requestOf(message)?.state === "injected");
+    const written = new Map(this.#written.map((own) => [own.messageId ?? own.key, own]));
+    const sending = { steps: 0, text: texts.sending };
+    const shown: ShownMessage[] = messages.map((message) => {
+      const { messageId, sender, at, text } = message;
+      const own = written.get(messageId);
+      written.delete(messageId);
+      const road = this.#road(message, message === current, texts) ?? (own && sending);
+      return {
+        key: own?.key ?? messageId,
+        isOwn: sender.isSelf,
+        author: sender.isSelf ? texts.you : sender.displayName,
+        at,
+        text,
+        road: answered.has(messageId) ? undefined : road,
+      };
+    });
+    for (const { key, text, at, refusal } of written.values()) {
       const isRefused = refusal !== undefined;
-      const road = isRefused
-        ? { steps: 0, text: texts.notSent(refusal), failed: true, edit: texts.edit }
-        : { steps: 0, text: texts.sending };
+      const road = isRefused ? { steps: 0, text: texts.notSent(refusal), failed: true, edit: texts.edit } : sending;
       // A refused text stays where it was written.
       const next = isRefused ? shown.findIndex((later) => later.at > at) : -1;
       shown.splice(next === -1 ? shown.length : next, 0, { key, isOwn: true, author: texts.you, at, text, road });
@@ -141,42 +149,34 @@ export class Talk {
     return shown;
   }
 
+  #keepUnsent(): void {
+    this.#outbox.keep(JSON.stringify(this.#written.filter(({ messageId }) => messageId === undefined)));
+  }
+
   /** One after the other, so that they are recorded in the order in which they were written. */
   async #sendAll(): Promise<void> {
-    if (this.#isSending || this.#channelId === "") return;
-    this.#isSending = true;
-    try {
-      for (let next = this.#nextToSend(); next; next = this.#nextToSend()) await this.#send(next);
-    } finally {
-      this.#isSending = false;
+    // A refused text waits for the person.
+    const isNext = ({ messageId, refusal }: Written) => messageId === undefined && refusal === undefined;
+    for (let next = this.#written.find(isNext); next; next = this.#written.find(isNext)) {
+      await this.#send(next);
+      this.#keepUnsent();
+      this.#onChange();
     }
   }
 
-  /** A refused text waits for the person. */
-  #nextToSend(): Unsent | undefined {
-    return this.#unsent.find(({ refusal }) => refusal === undefined);
-  }
-
-  #keepUnsent(): void {
-    this.#outbox.keep(JSON.stringify(this.#unsent));
-  }
-
-  async #send(unsent: Unsent): Promise<void> {
+  async #send(written: Written): Promise<void> {
     try {
-      await this.#line.ask("send", {
+      const result = await this.#line.ask("send", {
         targetActorId: this.#bot.botId,
-        content: unsent.text,
-        idempotencyKey: unsent.key,
+        content: written.text,
+        idempotencyKey: written.key,
         execution: { mode: "queue" },
       });
-      await this.#read();
-      this.#unsent = this.#unsent.filter((other) => other !== unsent);
+      written.messageId = (result as SendResult).messageId!;
     } catch (error) {
       if (error instanceof LineLost) throw error;
-      unsent.refusal = (error as Error).message;
+      written.refusal = (error as Error).message;
     }
-    this.#keepUnsent();
-    this.#show();
   }
 
   /** Looks again soon while something is on its way. */
@@ -187,17 +187,21 @@ export class Talk {
     if (isMoving) this.#nextLook = setTimeout(() => this.look().catch(ignoreLostLine), LOOK_MS);
   }
 
-  #read(): Promise<void> {
-    const reading = this.#reading.then(() => this.#readNews());
-    this.#reading = reading.catch(() => {
-      // Its caller hears of it, and the next one reads anew.
+  #sendAndRead(): Promise<void> {
+    const exchange = this.#exchange.then(async () => {
+      // Before there is a channel, texts wait, and a turn may end.
+      if (this.#channelId === "") return;
+      // First, or a text that did arrive would be shown twice.
+      await this.#sendAll();
+      await this.#readNews();
     });
-    return reading;
+    this.#exchange = exchange.catch(() => {
+      // Its caller hears of it, and the next one begins anew.
+    });
+    return exchange;
   }
 
   async #readNews(): Promise<void> {
-    // A turn may end before there is a channel, which is read once it is there.
-    if (this.#channelId === "") return;
     let page: ChannelSyncPage;
     do {
       const from = { channelId: this.#channelId, cursor: this.#cursor };
@@ -209,6 +213,9 @@ export class Talk {
       for (const message of page.messages) this.#messages.set(message.sequence, message);
       this.#cursor = page.cursor;
     } while (page.kind === "delta" && page.hasMore);
+    const known = new Set([...this.#messages.values()].map(({ messageId }) => messageId));
+    // What was written here long ago may lie before a new copy.
+    this.#written = this.#written.filter(({ messageId }) => messageId === undefined || known.has(messageId));
     await Promise.all([...this.#openRequests()].map((requestId) => this.#readRequest(requestId)));
   }
 

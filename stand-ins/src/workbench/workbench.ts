@@ -51,9 +51,9 @@ export class Workbench {
         this.#connection = "lost";
         this.#show();
       },
-      notice: ({ method }) => {
-        if (method === "turn/started") this.#talk.turnStarted();
-        else this.#talk.turnCompleted().catch(ignoreLostLine);
+      notice: ({ method, params: { turnId } }) => {
+        if (method === "turn/started") this.#talk.turnStarted(turnId);
+        else this.#talk.turnCompleted(turnId).catch(ignoreLostLine);
       },
     });
     this.#talk = new Talk(this.#line, outbox, () => this.#show());

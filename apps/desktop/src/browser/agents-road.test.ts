@@ -3,10 +3,12 @@ import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import { after, before, describe, test } from "node:test";
 import type { BrowserContextResult, BrowserInspectResult } from "@quillmoor/browser-cdp/observe";
+import { painted } from "@quillmoor/desktop-runtime/chromium/guest/guest.fixture";
 import type { EnginePage } from "@quillmoor/desktop-runtime/chromium/page/page";
 import {
   arrival,
   becomes,
+  click,
   colourAt,
   press,
   realRuntime,
@@ -47,6 +49,14 @@ describe("the browser in a real engine", { timeout: 5 * 60_000 }, () => {
       },
       "/links": (_, response) => response.end(`${LINKS}<iframe src="${site.url("/framed", "b.localhost")}">`),
       "/framed": LINKS,
+      "/copy": `<!doctype html>
+        <style>body { margin: 0 } button, input { display: block; width: 200px; height: 30px; margin: 0 }</style>
+        <button>Copy</button><input>
+        <script>
+          const copy = (text) => navigator.clipboard.writeText(text).then(() => text, ({ name }) => name);
+          const unasked = copy("unasked");
+          document.querySelector("button").onclick = async () => { document.title = await copy("asked"); };
+        </script>`,
     });
     const { runtime, profile } = real;
     const desktop = new DesktopState(runtime, { rendererOrigin: new URL(site.url("/")).origin });
@@ -150,6 +160,18 @@ describe("the browser in a real engine", { timeout: 5 * 60_000 }, () => {
       await becomes(page, "opened.length > 0");
       assert.deepEqual(await run(page, "opened.splice(0)"), [site.url(path, host)], how);
     }
+  });
+
+  test("a page copies for whoever clicks its button, and nothing by itself", async () => {
+    const tab = await openTab("browser-8", "/copy");
+    tab.debugger.attach("1.3");
+    assert.equal(await run(tab, "unasked"), "NotAllowedError");
+    await painted(tab);
+    await click(page, 50, 15);
+    await becomes(tab, `document.title === "asked"`);
+    await click(page, 50, 45);
+    await press(page, "Ctrl+v");
+    await becomes(tab, `document.querySelector("input").value === "asked"`);
   });
 
   test("a clean-up leaves a tab that was reopened its cookies, and takes those of the other closed ones", async () => {

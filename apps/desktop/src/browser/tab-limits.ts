@@ -11,8 +11,8 @@ const PRESS_MS = 5000;
 export class TabLimits {
   /** What the tab shows. */
   document = this.#begin();
-  /** The document that has asked the person since the tab was used. */
-  #asking: AskingDocument | null = null;
+  /** The document that has asked the person since the tab was used, unless they have said no. */
+  #asking: AskingDocument | "refused" | null = null;
   #pressedAt = Number.NEGATIVE_INFINITY;
 
   constructor(tab: Page) {
@@ -43,6 +43,9 @@ export class TabLimits {
       mayAsk: () => {
         this.#asking ??= document;
         return this.#asking === document;
+      },
+      refuse: () => {
+        this.#asking = "refused";
       },
     };
     return document;

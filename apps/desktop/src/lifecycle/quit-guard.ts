@@ -7,6 +7,12 @@ import type { QuitDecision, QuitSource } from "./desktop-lifecycle.ts";
 
 const BEHAVIOR_KEY = "quit-protection-behavior";
 
+/** Whoever has pressed Ctrl-C there may not see the window. */
+const TO_TERMINAL = {
+  ask: "Quillmoor is at work, and its window asks whether to quit. Another Ctrl-C here quits at once.",
+  hide: "Quillmoor is at work, and goes on without its window. Another Ctrl-C here quits at once.",
+};
+
 /** Decides whether the desktop may quit, and asks the person before that would end something that runs. */
 export async function evaluateDesktopQuit(
   desktop: DesktopState,
@@ -22,6 +28,7 @@ export async function evaluateDesktopQuit(
   const relay = isRelayUplink(desktop);
   if (!relay && tasks === 0) return "quit";
   const behavior = readChoice(desktop.productStorage, BEHAVIOR_KEY, ["ask", "hide", "quit"]);
+  if (behavior !== "quit") console.log(TO_TERMINAL[behavior]);
   if (behavior !== "ask") return behavior;
   const { response, checkboxChecked } = await ask(desktop, whatToDo(desktop, relay, tasks), withdrawn);
   const decision = (["hide", "quit"] as const)[response];

@@ -1,6 +1,10 @@
+import { setTimeout as pause } from "node:timers/promises";
 import { runAll } from "@quillmoor/worker-owner/close-all";
 import type { DesktopState } from "../desktop-state.ts";
 import { stopRelayStatusPolling } from "../relay/relay-status.ts";
+
+/** How long a page that hangs keeps the desktop from quitting. */
+const SAVING_MS = 1000;
 
 /**
  * Stops everything that this process runs, also after a step that failed, and passes over what was never opened. Fails
@@ -24,6 +28,7 @@ export async function stopRuntime(desktop: DesktopState): Promise<void> {
 /** Each step looks at the desktop when its turn comes: pages go on asking for a while. */
 function* closeServices(desktop: DesktopState): Iterable<() => unknown> {
   yield () => desktop.mainWindowFrameBinding?.flush();
+  yield () => Promise.race([letPageSave(desktop), pause(SAVING_MS, undefined, { ref: false })]);
   yield () => stopRelayStatusPolling(desktop);
   yield () => desktop.desktopUpdates?.close();
   yield () => desktop.powerSave.close();
@@ -41,4 +46,27 @@ function* closeServices(desktop: DesktopState): Iterable<() => unknown> {
   const attachment = desktop.accountAttachment;
   desktop.accountAttachment = null;
   yield () => attachment?.close();
+}
+
+/**
+ * Takes the page out of the person's hands, and lets it save what they wrote last. It saves one text after the other, so it
+ * is done once it answers and has saved nothing meanwhile.
+ */
+async function letPageSave({ mainWindow, mainPage, clientDatabase }: DesktopState): Promise<void> {
+  mainWindow?.hide();
+  if (!mainPage || !clientDatabase) return;
+  const { debugger: page } = mainPage;
+  try {
+    const changes = clientDatabase.database.prepare("SELECT total_changes() AS count");
+    page.attach("1.3");
+    // Not every window manager hides a window.
+    await page.send("Input.setIgnoreInputEvents", { ignore: true });
+    let seen: unknown;
+    do {
+      seen = changes.get()?.count;
+      await page.send("Runtime.evaluate", { expression: "0" });
+    } while (changes.get()?.count !== seen);
+  } catch {
+    // The page has gone, or its time is over.
+  }
 }

@@ -82,8 +82,8 @@ test("a person's morning leaves no error on any console or log", async (context)
 
   assert.deepEqual(page.errors, []);
   // A machine without a session bus has no tray, and perhaps nothing that keeps it awake.
-  const log = desktop.log.replaceAll(/^\[quillmoor (tray|power)\] .*\n/gm, "");
-  assert.equal(log, "The first page is there\n");
+  const log = desktop.log.replaceAll(/^This (desktop has no tray|computer may fall asleep) .*\n/gm, "");
+  assert.match(log, /^The first page is there\nQuillmoor is at work, .* Another Ctrl-C here quits at once\.\n$/);
   assert.match(machine.daemonLog(), /^\S+ Daemon \d+ is ready\n\S+ Daemon \d+ has ended\n$/);
   await machine.untilQuiet();
 });
@@ -109,5 +109,26 @@ test("a draft, a tab and what its site may do are there after a restart", async 
   await reopened.holds(`document.getElementById("text").value === "Is it going to"`);
   await reopened.holds(isOpen(site.url("/")));
   assert.equal(await letAgent(reopened, "wait", "Position: granted"), "Done");
+  assert.equal(await next.quit(), 0, next.log);
+});
+
+test("what is sent while the desktop quits is answered after the next start", async (context) => {
+  const machine = await TestMachine.open(context);
+  const desktop = machine.start();
+  const page = await machine.page();
+  await page.focus("textbox", "Message to Helper");
+  await page.write("Good night");
+  // A busy page hears of Enter a moment later.
+  const enter = `{
+    const end = Date.now() + 300;
+    while (Date.now() < end);
+    document.getElementById("write").requestSubmit();
+  }`;
+  const sent = page.evaluate(enter).catch(() => {}); // The page may go before it answers.
+  assert.equal(await desktop.quit(), 0, desktop.log);
+  await sent;
+
+  const next = machine.start();
+  await (await machine.page()).holds(shows('I have read "Good night"'));
   assert.equal(await next.quit(), 0, next.log);
 });

@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
-import { readdirSync } from "node:fs";
+import { mkdirSync, readdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { test } from "node:test";
 import { fillDisk } from "@quillmoor/encoding/testing/replaced-fs";
 import { loadProfile } from "../testing/load-profile.ts";
@@ -49,6 +50,17 @@ test("a start that fails on a display of somebody else says what to do, and no m
   const { desktop, runtime } = loadProfile(context);
   await showFailedStart(desktop, Object.assign(new Error("Start it elsewhere"), { code: "NO_SCREEN" }));
   assert.equal(runtime.errors[0]?.text, "Start it elsewhere");
+});
+
+test("a start that fails on a file in the place of a directory says so, and no more", async (context) => {
+  const { desktop, runtime, profile } = loadProfile(context);
+  mkdirSync(profile);
+  writeFileSync(join(profile, "runtime"), "");
+  await showFailedStart(desktop, await claimProfile(desktop).catch((error) => error));
+  assert.equal(
+    runtime.errors[0]?.text,
+    `Quillmoor can't open ${join(profile, "runtime")}: there is a file in its place.`,
+  );
 });
 
 test("a start that fails on a full disk says so, and no more", async (context) => {

@@ -1,6 +1,6 @@
 import { remoteServerOrigin } from "@quillmoor/app-host-protocol/remote-server";
 import { QuillmoorDaemonClientManager } from "@quillmoor/daemon-ipc/daemon-client-manager";
-import { writingFailure } from "@quillmoor/private-files/writing-failure";
+import { WRITING_REFUSALS, writingFailure } from "@quillmoor/private-files/writing-failure";
 import { openDesktopSettings, receiveProductUrl } from "../bridge/product-urls.ts";
 import type { DesktopState } from "../desktop-state.ts";
 import { handleQuitRequests } from "../lifecycle/create-lifecycle.ts";
@@ -62,12 +62,18 @@ export async function showFailedStart(
 }
 
 function reasonOf(error: unknown, profile: string): string {
+  if (!(error instanceof Error)) return String(error);
+  const { code = "", path, message, stack = "" } = error as NodeJS.ErrnoException;
   // On a full disk, what fails first says little about it, and the daemon's log stays empty.
-  const codes = [(error as NodeJS.ErrnoException | null)?.code, writingFailure(profile)];
+  const codes = [code, writingFailure(profile)];
   if (codes.includes("ENOSPC") || codes.includes("EDQUOT")) return `There is no space left on the disk of ${profile}.`;
-  // This one tells the person what to do.
-  if (codes.includes("NO_SCREEN")) return (error as Error).message;
-  return error instanceof Error ? `${error.message}\n\n${error.stack ?? ""}` : String(error);
+  if (path !== undefined && code in WRITING_REFUSALS) return `Quillmoor can't open ${path}: ${WRITING_REFUSALS[code]}.`;
+  return isOfSystem(error) ? message : `${message}\n\n${stack}`;
+}
+
+/** Whether the system has refused something. Where in our code that was tells nobody anything. */
+function isOfSystem({ code = "", cause }: NodeJS.ErrnoException): boolean {
+  return code === "NO_SCREEN" || /^E[A-Z]+$/.test(code) || (cause instanceof Error && isOfSystem(cause));
 }
 
 function followApplication(desktop: DesktopState): void {

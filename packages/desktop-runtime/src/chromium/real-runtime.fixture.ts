@@ -86,6 +86,8 @@ export async function press(page: Page, ...keys: string[]): Promise<void> {
     const text = key === "Enter" ? "\r" : key.length === 1 && held === "" ? key : undefined;
     const stroke = {
       key,
+      // Nobody answers a question the moment it comes: it would pass that over.
+      timestamp: Date.now() / 1000 + 1,
       modifiers: { Ctrl: 2, Shift: 8 }[held] ?? 0,
       windowsVirtualKeyCode: KEY_CODES[key] ?? key.toUpperCase().charCodeAt(0),
     };

@@ -53,7 +53,7 @@ export class LinuxPower extends Emitter<PowerEvents> implements Power {
       // One that was stopped ends too.
       if (!this.#blockers.delete(id) || this.#hasWarned) return;
       this.#hasWarned = true;
-      console.warn(`[quillmoor power] The system may fall asleep: ${error.message}`);
+      console.warn(`This computer may fall asleep while Quillmoor is at work: ${error.message}`);
     };
     const blocker = block(lost);
     this.#blockers.set(id, blocker);

@@ -24,7 +24,7 @@ export class LinuxTray extends Emitter<TrayEvents> implements Tray {
   /** Lasts as long as the session that the icon is in. */
   #session: Promise<void> | null = null;
   #destroyed = false;
-  #lastWarning = "";
+  #hasWarned = false;
 
   constructor(application: string, image: string) {
     super();
@@ -37,7 +37,7 @@ export class LinuxTray extends Emitter<TrayEvents> implements Tray {
   appear(): void {
     if (this.#destroyed) return;
     this.#session ??= this.#joinSession()
-      .catch((error) => this.#warn(error))
+      .catch(() => this.#warn())
       .finally(() => {
         this.#session = null;
       });
@@ -78,15 +78,15 @@ export class LinuxTray extends Emitter<TrayEvents> implements Tray {
     await bus.onOwnerChange(WATCHER.destination, (present) => {
       if (present) register().catch(() => {});
     });
-    await register().catch((error) => this.#warn(error));
+    await register().catch(() => this.#warn());
     await bus.ended;
   }
 
-  /** Not again for the same reason, which each further launch would find. */
-  #warn({ message }: Error): void {
-    if (this.#destroyed || message === this.#lastWarning) return;
-    this.#lastWarning = message;
-    console.warn(`[quillmoor tray] No tray shows the icon: ${message}`);
+  /** Once: each further launch would find the same. */
+  #warn(): void {
+    if (this.#destroyed || this.#hasWarned) return;
+    this.#hasWarned = true;
+    console.warn("This desktop has no tray that shows Quillmoor's icon.");
   }
 
   #properties(): Record<string, Typed> {

@@ -39,7 +39,21 @@ test("a call needs camera and microphone, each allowed for itself", async (conte
     microphone.press("允许");
     camera.press(last);
     assert.equal(await answer, allowed);
+    tab.emit("press");
   }
+});
+
+test("whoever says no isn't asked again before they use the tab", async (context) => {
+  const { runtime, openTab } = await openBrowser(context);
+  const tab = await openTab();
+  for (const use of [() => tab.emit("press"), () => tab.load(SITE)]) {
+    const answer = tab.requestPermission("geolocation");
+    (await runtime.questions.next()).press("不允许");
+    assert.equal(await answer, false);
+    for (const kind of ["geolocation", "notifications"]) assert.equal(await tab.requestPermission(kind), false);
+    await use();
+  }
+  assert.equal(runtime.questions.all.length, 2);
 });
 
 test("nobody is asked for what no site may do, for a frame of another site, or for a page without a site", async (context) => {

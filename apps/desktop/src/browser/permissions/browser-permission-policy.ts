@@ -18,6 +18,8 @@ export interface AskingDocument {
   readonly left: AbortSignal;
   /** Whether it may ask the person, and not only for what they have decided before. */
   mayAsk(): boolean;
+  /** The person has said no. Else it could ask without end, and they would never get to close its tab. */
+  refuse(): void;
 }
 
 type PermissionPrompt = (
@@ -55,7 +57,7 @@ export class BrowserPermissionPolicy {
     if (answer === undefined) {
       if (!document.mayAsk()) return false;
       answer = this.#prompt(origin, kind, document.left)
-        .then((result) => isCurrent() && this.#settle(key, result))
+        .then((result) => isCurrent() && this.#settle(key, result, document))
         .finally(() => this.#pending.delete(key));
       this.#pending.set(key, answer);
     }
@@ -70,7 +72,8 @@ export class BrowserPermissionPolicy {
     this.#forget(partition);
   }
 
-  #settle(key: string, { allow, remember }: PermissionPromptResult): boolean {
+  #settle(key: string, { allow, remember }: PermissionPromptResult, document: AskingDocument): boolean {
+    if (!allow) document.refuse();
     if (remember) this.#store.write({ ...this.#store.read(), [key]: allow });
     return allow;
   }

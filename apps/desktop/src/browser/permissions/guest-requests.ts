@@ -3,6 +3,9 @@ import type { Page } from "@quillmoor/desktop-runtime/contract/page";
 import type { PermissionAsk, PermissionPolicy } from "@quillmoor/desktop-runtime/contract/partition";
 import type { AskingDocument, BrowserPermissionPolicy } from "./browser-permission-policy.ts";
 
+/** As in any browser, this needs nobody's answer: the engine lets only a page copy that was just used. */
+const COPYING = "clipboard-sanitized-write";
+
 /** Judges what pages in the browser's tabs ask for. A failure, wherever it comes from, allows nothing. */
 export function guestPermissions(
   documentOf: (page: Page) => AskingDocument | undefined,
@@ -15,6 +18,7 @@ export function guestPermissions(
       const origin = askingOrigin(ask);
       const kinds = permissionKinds(ask);
       if (document === undefined || origin === null || kinds.length === 0) return false;
+      if (ask.permission === COPYING) return true;
       const { storagePath } = page.partition;
       try {
         const answers = await Promise.all(kinds.map((kind) => decisions.request(storagePath, origin, kind, document)));
@@ -29,6 +33,7 @@ export function guestPermissions(
       const origin = askingOrigin(ask);
       const kinds = permissionKinds(ask);
       if (documentOf(page) === undefined || origin === null || kinds.length === 0) return false;
+      if (ask.permission === COPYING) return true;
       try {
         return kinds.every((kind) => decisions.check(page.partition.storagePath, origin, kind));
       } catch {

@@ -14,6 +14,7 @@ test("the person sees what a site may do, and takes it back", async (context) =>
     (await runtime.questions.next()).press(button, true);
     await answer;
   }
+  tab.emit("press");
   const open = tab.requestPermission("media", { mediaTypes: ["video"] });
   const camera = await runtime.questions.next();
 

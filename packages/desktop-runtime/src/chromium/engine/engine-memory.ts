@@ -20,6 +20,8 @@ interface State {
 interface Preferences {
   partition?: { per_host_zoom_levels?: object };
   browser?: { app_window_placement?: Record<string, { maximized?: boolean }> };
+  session?: { restore_on_startup?: number };
+  translate?: { enabled?: boolean };
 }
 
 /** A name that no other window at the screen has. Those of an engine are numbered from 0. */
@@ -66,6 +68,25 @@ export function askForNoPassword(directory: string): void {
   });
 }
 
+/** A person's tabs come back after a restart. As in any browser that opens its last pages again, nobody is signed out by it. */
+export async function keepSession(directory: string): Promise<void> {
+  rewrite<Preferences>(join(directory, "Default", "Preferences"), (preferences) => {
+    preferences.session = { ...preferences.session, restore_on_startup: 1 };
+  });
+  // The pages themselves are for the desktop to open.
+  await forget(join(directory, "Default"), ["Sessions", "Sessions_Encrypted"]);
+}
+
+/**
+ * Else an engine offers to translate a workbench in another language than its own. That lies over the workbench's buttons,
+ * takes the keys, and sends the conversation to a stranger's server.
+ */
+export function offerNoTranslation(directory: string): void {
+  rewrite<Preferences>(join(directory, "Default", "Preferences"), (preferences) => {
+    preferences.translate = { ...preferences.translate, enabled: false };
+  });
+}
+
 /**
  * An engine that was killed leaves its lock behind, which names the computer. After that has got another name, the next
  * engine would take that for one on another computer, and ask the person. But the profile is ours, and so is its directory.
@@ -97,7 +118,12 @@ function rewrite<Content extends object>(path: string, change: (content: Content
   }
 }
 
-/** Nobody reads them. What can't be deleted now goes with the next engine's. */
+/** Nobody reads them. */
 export async function forgetReports(directory: string): Promise<void> {
-  await Promise.allSettled(REPORTS.map((name) => rm(join(directory, name), { recursive: true, force: true })));
+  await forget(directory, REPORTS);
+}
+
+/** What can't be deleted now goes the next time. */
+async function forget(directory: string, names: readonly string[]): Promise<void> {
+  await Promise.allSettled(names.map((name) => rm(join(directory, name), { recursive: true, force: true })));
 }

@@ -5,7 +5,15 @@ import { join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout as delay } from "node:timers/promises";
 import { utf8Environment } from "../../linux/utf8-environment.ts";
-import { askForNoPassword, CRASH_REPORTS, forgetLooks, forgetOtherComputer, forgetReports } from "./engine-memory.ts";
+import {
+  askForNoPassword,
+  CRASH_REPORTS,
+  forgetLooks,
+  forgetOtherComputer,
+  forgetReports,
+  keepSession,
+  offerNoTranslation,
+} from "./engine-memory.ts";
 import { findEngine } from "./find-engine.ts";
 import { PipeClient } from "./pipe-client.ts";
 
@@ -51,7 +59,11 @@ export class EngineProcess {
     mkdirSync(options.directory, { recursive: true, mode: 0o700 });
     forgetLooks(options.directory);
     forgetOtherComputer(options.directory);
-    if (options.headless) askForNoPassword(options.directory);
+    offerNoTranslation(options.directory);
+    if (options.headless) {
+      askForNoPassword(options.directory);
+      await keepSession(options.directory);
+    }
     for (;;) {
       const engine = new EngineProcess(options);
       let isHanging = false;
@@ -154,6 +166,9 @@ export class EngineProcess {
 /** A headless engine finds no mouse, and pages would leave out what shows under one: it can point exactly, and hover. */
 const WITH_MOUSE = "primaryHoverType=2,availableHoverTypes=2,primaryPointerType=4,availablePointerTypes=4";
 
+/** Nobody sees a headless engine's address bar, but the pages that it gets ready for its lists take 40 MB. */
+const ADDRESS_BAR = "WebUIOmniboxPopup,WebUIOmniboxAimPopup";
+
 function engineArguments(options: EngineOptions): string[] {
   const { directory, name, headless, portBoundCookies, pagesMayClose = false } = options;
   return [
@@ -176,7 +191,11 @@ function engineArguments(options: EngineOptions): string[] {
     "--disable-back-forward-cache",
     `--enable-features=MessagePortCloseEvent${portBoundCookies ? ",EnablePortBoundCookies" : ""}`,
     ...(headless
-      ? ["--headless=new", `--blink-settings=${WITH_MOUSE},allowScriptsToCloseWindows=${pagesMayClose}`]
+      ? [
+          "--headless=new",
+          `--blink-settings=${WITH_MOUSE},allowScriptsToCloseWindows=${pagesMayClose}`,
+          `--disable-features=${ADDRESS_BAR}`,
+        ]
       : []),
     ...(headless && plainUserAgent !== undefined ? [`--user-agent=${plainUserAgent}`] : []),
     ...unboxedForRoot(),

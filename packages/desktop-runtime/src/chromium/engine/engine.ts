@@ -85,6 +85,18 @@ export class Engine {
     return this.#create(() => this.#createTarget({ url: OWN_ADDRESS, background: true }));
   }
 
+  /** How long a page takes to begin, just now and on this machine. */
+  async pace(): Promise<number> {
+    const start = performance.now();
+    const page = await this.openOwn();
+    await Promise.all([
+      page.send("Runtime.runIfWaitingForDebugger"),
+      page.send("Runtime.evaluate", { expression: "0" }),
+    ]);
+    await this.browser.send("Target.closeTarget", { targetId: page.targetId! });
+    return performance.now() - start;
+  }
+
   /** Also those of frames of other sites, if somebody watches these. */
   #hearWantedTabs(session: Session, page: PageGuard): void {
     session.on("Page.windowOpen", ({ url }) => {

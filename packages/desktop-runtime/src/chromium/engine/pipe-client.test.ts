@@ -4,6 +4,7 @@ import { statSync } from "node:fs";
 import { join } from "node:path";
 import { PassThrough } from "node:stream";
 import { test } from "node:test";
+import { setImmediate } from "node:timers/promises";
 import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import { PipeClient, type Session } from "./pipe-client.ts";
 
@@ -29,20 +30,59 @@ test("a message that is too long is dropped as it comes, and a command whose ans
   assert.deepEqual(heard, ["Target.targetCreated", "Target.targetCreated"]);
 });
 
+/** Another page of the engine that `output` speaks for. */
+async function attach(browser: Session, output: PassThrough, sessionId: string): Promise<Session> {
+  const targetInfo = { targetId: `target of ${sessionId}` };
+  output.write(`${JSON.stringify({ method: "Target.attachedToTarget", params: { sessionId, targetInfo } })}\0`);
+  await setImmediate();
+  return browser.below(sessionId)!;
+}
+
 test("a crash fails only what needed the page", async () => {
   const output = new PassThrough();
   const { browser } = new PipeClient(new PassThrough().resume(), output);
-  const page = new Promise<Session>((resolve) => {
-    browser.on("Target.attachedToTarget", ({ sessionId }) => resolve(browser.below(sessionId)!));
-  });
-  output.write('{"method":"Target.attachedToTarget","params":{"sessionId":"S","targetInfo":{"targetId":"T"}}}\0');
-  const session = await page;
+  const session = await attach(browser, output, "S");
   const answers = [session.send("Runtime.evaluate", { expression: "0" }), session.send("Page.reload")];
   output.write(
     '{"method":"Inspector.targetCrashed","params":{},"sessionId":"S"}\0{"id":2,"result":{},"sessionId":"S"}\0',
   );
   const outcomes = (await Promise.allSettled(answers)).map(({ status }) => status);
   assert.deepEqual(outcomes, ["rejected", "fulfilled"]);
+});
+
+for (const [what, message, ends] of [
+  ["answers for another page", { id: 1, result: { entries: ["forged"] } }, false],
+  ["says that another page is gone", { method: "Target.targetDestroyed", params: { targetId: "target of S" } }, false],
+  ["ends another page's session", { method: "Target.detachedFromTarget", params: { sessionId: "S" } }, false],
+  [
+    "has another page for a frame",
+    { method: "Target.attachedToTarget", params: { sessionId: "S", targetInfo: {} } },
+    true,
+  ],
+  ["says what nobody understands", { method: "Page.frameNavigated" }, true],
+] as const) {
+  test(`a page whose process was taken over and ${what} harms nobody else`, async () => {
+    const output = new PassThrough();
+    const { browser } = new PipeClient(new PassThrough().resume(), output);
+    const other = await attach(browser, output, "S");
+    const hostile = await attach(browser, output, "H");
+    hostile.on("Page.frameNavigated", ({ frame }) => assert.ok(frame.url));
+    const answer = other.send("Page.getNavigationHistory");
+    output.write(`${JSON.stringify({ ...message, sessionId: "H" })}\0`);
+    output.write('{"id":1,"result":{"entries":[]},"sessionId":"S"}\0');
+    assert.deepEqual(await answer, { entries: [] });
+    assert.equal(hostile.ended, ends);
+  });
+}
+
+test("a page that answers nothing isn't asked without end", async () => {
+  const output = new PassThrough();
+  const input = new PassThrough();
+  const { browser } = new PipeClient(input, output);
+  const session = await attach(browser, output, "S");
+  const asked = Array.from({ length: 50_000 }, () => session.send("Runtime.evaluate", { expression: "0" }));
+  await assert.rejects(Promise.all(asked), { message: "The page answers nothing" });
+  assert.ok(input.readableLength < 2_000_000, `${input.readableLength} bytes wait for it`);
 });
 
 test("only the person who runs the desktop can read what was said to its engines", (t) => {

@@ -22,7 +22,6 @@ interface Message {
 
 /** A command that the engine hasn't answered yet. */
 interface OpenCommand {
-  session: Session;
   method: string;
   answer(error: Error | null, result?: object): void;
 }
@@ -34,6 +33,12 @@ interface OpenCommand {
 const MAX_MESSAGE_LENGTH = 100_000_000;
 /** What is kept of a message that is dropped. An answer begins with the number of its command. */
 const BEGINNING_LENGTH = 100;
+
+/** So many may wait for a page that hangs. One whose process was taken over could else let the desktop ask it without end. */
+const MAX_OPEN_COMMANDS = 10_000;
+
+/** The pages of an engine and their frames of other sites. No machine bears more, but such a process can tell of any number. */
+const MAX_SESSIONS = 2000;
 
 const KEPT_CONSOLE_ENTRIES = 100;
 
@@ -50,6 +55,9 @@ let lastClient = 0;
 const WITHOUT_RENDERER =
   /^(Target|Browser|Fetch)\.|^Page\.(navigate|reload|close|getNavigationHistory|navigateToHistoryEntry)$/;
 
+/** By these, the person gets away from a page, whatever that does. */
+const LEAVING = new RegExp(`${WITHOUT_RENDERER.source}|^Runtime\\.terminateExecution$`);
+
 /** Speaks the engine's protocol over its two pipes. Every command ends: those that the engine never answers fail here. */
 export class PipeClient {
   /** The engine itself. */
@@ -57,7 +65,6 @@ export class PipeClient {
   readonly #input: Writable;
   readonly #output: Readable;
   readonly #sessions = new Map<string | undefined, Session>([[undefined, this.browser]]);
-  readonly #open = new Map<number, OpenCommand>();
   readonly #number = ++lastClient;
   #lastId = 0;
   /** The message that is coming. */
@@ -98,12 +105,13 @@ export class PipeClient {
     let refusal: string | undefined;
     if (session.ended) refusal = "The page is gone";
     else if (session.crashed && !WITHOUT_RENDERER.test(method)) refusal = "The page has crashed";
+    else if (session.isSilent && !LEAVING.test(method)) refusal = "The page answers nothing";
     else if (text.length > MAX_MESSAGE_LENGTH) refusal = `${method} is too long for the engine`;
     if (refusal !== undefined) {
       answer(new Error(refusal));
       return;
     }
-    this.#open.set(id, { session, method, answer });
+    session.open.set(id, { method, answer });
     this.#log("<-", text);
     this.#input.write(`${text}\0`);
   }
@@ -118,7 +126,7 @@ export class PipeClient {
       this.#pieces = [];
       this.#length = 0;
       this.#log("->", text);
-      if (isWhole) this.#dispatch(JSON.parse(text.toString()) as Message);
+      if (isWhole) this.#hear(JSON.parse(text.toString()) as Message);
       else this.#drop(text.toString());
     }
     if (start < bytes.length) this.#keep(bytes.subarray(start));
@@ -131,8 +139,28 @@ export class PipeClient {
   }
 
   #drop(beginning: string): void {
-    const id = /^\{"id":(\d+),/.exec(beginning)?.[1];
-    if (id !== undefined) this.#dispatch({ id: Number(id), error: { message: "The engine's answer is too long" } });
+    const id = Number(/^\{"id":(\d+),/.exec(beginning)?.[1]);
+    const asked = [...this.#sessions.values()].find(({ open }) => open.has(id));
+    if (asked !== undefined) this.#answer(asked, id, new Error("The engine's answer is too long"));
+  }
+
+  /** A page's process, once taken over, may say what nobody can understand. Then this page ends, and not the desktop. */
+  #hear(message: Message): void {
+    const session = this.#sessions.get(message.sessionId);
+    if (session === undefined) return;
+    try {
+      this.#dispatch(session, message);
+    } catch (error) {
+      if (session === this.browser) throw error;
+      console.error("[quillmoor runtime error] A page was ended:", error);
+      for (const each of this.#of(session.targetId)) {
+        each.crashed = true;
+        this.#end(each, "The page has crashed");
+      }
+      // A frame can only be left to itself.
+      if (session.parent !== this.browser) return;
+      this.browser.send("Target.closeTarget", { targetId: session.targetId! }).catch(() => {}); // It went meanwhile.
+    }
   }
 
   #log(direction: "<-" | "->", message: string | Buffer): void {
@@ -145,34 +173,37 @@ export class PipeClient {
     );
   }
 
-  #dispatch({ id, method, params, result, error, sessionId }: Message): void {
-    if (id !== undefined) {
-      const command = this.#open.get(id);
-      this.#open.delete(id);
-      command?.answer(error === undefined ? null : new Error(error.message), result);
-      return;
-    }
-    const session = this.#sessions.get(sessionId);
-    if (session === undefined || method === undefined) return;
+  #dispatch(session: Session, { id, method, params, result, error }: Message): void {
+    if (id !== undefined) this.#answer(session, id, error === undefined ? null : new Error(error.message), result);
+    if (method === undefined) return;
     if (method === "Target.attachedToTarget") this.#begin(session, params as Events[typeof method][0]);
     session.hear(method, params);
     this.#settle(session, method, params);
   }
 
+  /** Each page answers only what it was asked itself. */
+  #answer(session: Session, id: number, error: Error | null, result?: object): void {
+    const command = session.open.get(id);
+    session.open.delete(id);
+    command?.answer(error, result);
+  }
+
   #begin(parent: Session, { sessionId, targetInfo }: Events["Target.attachedToTarget"][0]): void {
+    const isPossible = !this.#sessions.has(sessionId) && this.#sessions.size < MAX_SESSIONS;
+    if (!isPossible) throw new Error("No page has such a frame");
     this.#sessions.set(sessionId, new Session(this, sessionId, targetInfo.targetId, parent));
   }
 
-  /** Commands that are under way when one of these comes are never answered. */
+  /** Commands that are under way when one of these comes are never answered. Of others, only the engine itself may tell. */
   #settle(session: Session, method: string, params: object | undefined): void {
     if (method === "Target.detachedFromTarget") {
       const { sessionId } = params as Events[typeof method][0];
       const detached = this.#sessions.get(sessionId);
-      if (detached !== undefined) this.#end(detached, "The page is gone");
-    } else if (method === "Target.targetDestroyed") {
+      if (detached?.parent === session) this.#end(detached, "The page is gone");
+    } else if (method === "Target.targetDestroyed" && session === this.browser) {
       const { targetId } = params as Events[typeof method][0];
       for (const each of this.#of(targetId)) this.#end(each, "The page is gone");
-    } else if (method === "Target.targetCrashed") {
+    } else if (method === "Target.targetCrashed" && session === this.browser) {
       const { targetId } = params as Events[typeof method][0];
       for (const each of this.#of(targetId)) this.#crash(each);
     } else if (method === "Inspector.targetCrashed") {
@@ -203,9 +234,9 @@ export class PipeClient {
   }
 
   #fail(session: Session, why: string, isLost: (command: OpenCommand) => boolean = () => true): void {
-    for (const [id, command] of this.#open) {
-      if (command.session !== session || !isLost(command)) continue;
-      this.#open.delete(id);
+    for (const [id, command] of session.open) {
+      if (!isLost(command)) continue;
+      session.open.delete(id);
       command.answer(new Error(why));
     }
   }
@@ -217,6 +248,8 @@ export class Session extends Emitter<SessionEvents> {
   readonly targetId: string | undefined;
   readonly parent: Session | undefined;
   observer: Observer | undefined;
+  /** What it was asked, by the numbers of the commands. */
+  readonly open = new Map<number, OpenCommand>();
   ended = false;
   crashed = false;
   readonly #client: PipeClient;
@@ -229,6 +262,11 @@ export class Session extends Emitter<SessionEvents> {
     this.targetId = targetId;
     this.parent = parent;
     this.observer = parent?.observer;
+  }
+
+  /** It has left so much unanswered that it is asked nothing more. */
+  get isSilent(): boolean {
+    return this.open.size >= MAX_OPEN_COMMANDS;
   }
 
   /** Fails with the protocol's own message, and when the engine can't answer any more. */

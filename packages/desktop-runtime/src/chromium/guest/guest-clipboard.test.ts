@@ -1,10 +1,12 @@
 import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
+import { setImmediate } from "node:timers/promises";
 import { type PageServer, servePages } from "../../testing/serve-pages.ts";
 import { fillClipboard } from "../engine/engine-clipboard.ts";
 import type { EnginePartition } from "../engine/partition.ts";
 import { becomes, click, press, realRuntime, run } from "../real-runtime.fixture.ts";
 import { show } from "./guest.fixture.ts";
+import { PersonClipboard } from "./person-clipboard.ts";
 
 const PICTURES = {
   png: "image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAMAAAACCAIAAAASFvFNAAAAEElEQVR4nGP4z8AARAwQCgAf7gP9i18U1AAAAABJRU5ErkJggg==",
@@ -26,6 +28,14 @@ before(async () => {
           heard.push([isTrusted, ...types, ...await Promise.all(sizes)].join());
         };
       </script>`,
+    "/framing": (request, response) => {
+      response.setHeader("content-type", "text/html");
+      response.end(`<!doctype html><body style="margin: 0"><input style="display: block; height: 100px">
+        <iframe src="http://b.localhost:${request.socket.localPort}/copy" allow="clipboard-write"></iframe>
+        <script>let copied = false; onmessage = () => { copied = true; };</script>`);
+    },
+    "/copy": `<!doctype html><button style="position: fixed; inset: 0" onclick="copy()">Copy</button>
+      <script>const copy = () => navigator.clipboard.writeText("word").then(() => parent.postMessage("", "*"));</script>`,
   });
 });
 after(() => site.close());
@@ -62,6 +72,21 @@ test("whoever copies and pastes at once gets what they have copied, also in anot
   }
 });
 
+test("what a button in a frame of another site copies can be pasted", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  real.runtime
+    .partition("persist:quillmoor-browser:browser-3")
+    .setPermissions({ check: () => true, request: () => true });
+  const guest = await show(page, site.url("/framing"), { tab: "3" });
+  await real.runtime.writeClipboard({ text: "old" });
+  // The engine finds the frame once it has drawn it.
+  while (!(await run(guest, "copied"))) await click(page, 50, 150);
+  await click(page, 50, 50);
+  await press(page, "Ctrl+v", "!");
+  await becomes(guest, `document.querySelector("input").value.endsWith("!")`);
+  assert.equal(await run(guest, `document.querySelector("input").value`), "word!");
+});
+
 test("the person's clipboard stays as it is when nothing is copied", async (t) => {
   const page = await real.openPage(t, site.url("/"));
   const guest = await show(page, site.url("/fields"));
@@ -80,4 +105,41 @@ test("the person's clipboard stays as it is when nothing is copied", async (t) =
   await click(page, 50, 15);
   await press(page, "Ctrl+v", "!");
   await becomes(guest, `document.querySelector("input").value === "!"`);
+});
+
+test("a page hears what the person pastes there, and nothing that was pasted in its tab before", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/fields"));
+  await real.runtime.writeClipboard({ text: "password" });
+  await click(page, 50, 15);
+  await press(page, "Ctrl+v");
+  await becomes(guest, "heard.length === 1");
+  await run(
+    guest,
+    `dispatchEvent(new Event("quillmoor:copied"));
+     // This takes all listeners from a page, also ours.
+     document.open();
+     document.write("<input autofocus>");
+     pasted = [];
+     addEventListener("paste", ({ clipboardData }) => pasted.push(clipboardData.getData("text/plain"))); 0`,
+  );
+  await real.runtime.writeClipboard({ text: "word" });
+  await press(page, "Ctrl+v");
+  await becomes(guest, `pasted.includes("word")`);
+  assert.deepEqual(await run(guest, "pasted"), ["word"]);
+});
+
+test("a page that copies without end keeps nobody from pasting elsewhere", async (t) => {
+  const clipboard = new PersonClipboard(async () => {});
+  let isOver = false;
+  t.after(() => {
+    isOver = true;
+  });
+  const copy = async () => {
+    await setImmediate();
+    if (!isOver) clipboard.expect(copy());
+  };
+  clipboard.expect(copy());
+  const pasted = { texts: { "text/plain": "word" }, pictures: [], at: Date.now() };
+  assert.equal(await clipboard.latest(pasted), pasted);
 });

@@ -1,11 +1,9 @@
 import { setTimeout as delay } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
-import { pageScript } from "../../page-script.ts";
 import type { Session } from "../engine/pipe-client.ts";
+import type { EnginePage } from "../page/page.ts";
 import type { GuestInput } from "../page-world/guest-element/guest-input.ts";
-import type { GuestFrames, Wheel } from "./guest-frames.ts";
-
-type Mouse = Protocol.Input.DispatchMouseEventRequest;
+import { GuestFrames, type Mouse, type Wheel } from "./guest-frames.ts";
 
 /** While something is held still, its page hears of that as often as in any browser: lists scroll while a card is at their edge. */
 const AGAIN_MS = 350;
@@ -27,7 +25,7 @@ export class GuestDrags {
   readonly #show: (dragged: string) => void;
   /** Done when the engine has answered all moves with a button held. Null when there was none since the last click. */
   #moved: Promise<unknown> | null = null;
-  /** Done when the last press was heard: the engine takes nothing along that moves before. */
+  /** Done when the last press was heard: the engine takes nothing along that moves before, and gives keys to the old field. */
   #pressed: Promise<unknown> = Promise.resolve();
   /** Only during a drag. */
   #again: NodeJS.Timeout | null = null;
@@ -35,29 +33,19 @@ export class GuestDrags {
   #isOwed = false;
 
   /** `show` is told what goes along with the mouse, or "null". */
-  constructor(frames: GuestFrames, show: (dragged: string) => void) {
-    this.#frames = frames;
+  constructor(page: EnginePage, show: (dragged: string) => void) {
+    this.#frames = new GuestFrames(page);
     this.#show = show;
-  }
-
-  /** A page lets something go along with the mouse, or has heard that this is over: then it says "null". */
-  hear(session: Session, dragged: string): void {
-    this.#isOwed = dragged !== "null";
-    if (!this.#isOwed || !this.#frames.mouse?.buttons) return;
-    this.#frames.letGo();
-    this.#holdStill(session);
-    this.#show(dragged);
-  }
-
-  end(): void {
-    if (this.#again === null) return;
-    clearTimeout(this.#again);
-    this.#again = null;
-    this.#show("null");
+    page.on("document", (document) => {
+      this.#end();
+      document.on("drag", (dragged) => page.change(async (session) => this.#hear(session, dragged)));
+    });
   }
 
   /** Done when a button may be pressed or let go: only then does the engine know whether that ends a drag, and where. */
   async arrive(session: Session): Promise<void> {
+    // What was typed meanwhile comes first.
+    await this.#pressed;
     const moved = this.#moved;
     this.#moved = null;
     if (moved !== null) await inTime(moved.then(() => hearAll(session)).then(() => this.#frames.found));
@@ -72,13 +60,29 @@ export class GuestDrags {
     if (method === "Input.dispatchMouseEvent") await this.#sendMouse(session, params as Mouse);
     else if (method === "Input.emulateTouchFromMouseEvent") await this.#frames.turnWheel(session, params as Wheel);
     else if (isDragging && isEscape(params)) await this.#cancel(session);
-    else await session.send(method as "Input.dispatchKeyEvent", params as never);
+    else await this.#pressed.then(() => session.send(method as "Input.dispatchKeyEvent", params as never));
+  }
+
+  /** A page lets something go along with the mouse, or has heard that this is over: then it says "null". */
+  #hear(session: Session, dragged: string): void {
+    this.#isOwed = dragged !== "null";
+    if (!this.#isOwed || !this.#frames.mouse?.buttons) return;
+    this.#frames.letGo();
+    this.#holdStill(session);
+    this.#show(dragged);
+  }
+
+  #end(): void {
+    if (this.#again === null) return;
+    clearTimeout(this.#again);
+    this.#again = null;
+    this.#show("null");
   }
 
   async #sendMouse(session: Session, mouse: Mouse): Promise<void> {
     const isDragging = this.#again !== null;
     const isHeld = mouse.type === "mouseMoved" && mouse.buttons !== 0;
-    if (isDragging && !isHeld) this.end();
+    if (isDragging && !isHeld) this.#end();
     const send = () => this.#frames.send(session, mouse);
     const heard = isHeld ? this.#pressed.then(send) : send();
     if (mouse.type === "mousePressed") this.#pressed = inTime(Promise.allSettled([heard]));
@@ -94,7 +98,7 @@ export class GuestDrags {
   }
 
   async #cancel(session: Session): Promise<void> {
-    this.end();
+    this.#end();
     await session.send("Input.cancelDragging");
     await this.#finish(session);
   }
@@ -121,14 +125,6 @@ async function hearAll(session: Session): Promise<void> {
 
 async function inTime(heard: Promise<unknown>): Promise<void> {
   await Promise.race([heard, delay(PATIENCE_MS, null, { ref: false })]);
-}
-
-let dragImageScript: string | undefined;
-
-/** From now on, the page world knows what a page wants to be seen under the mouse. */
-export async function hearDragImages(session: Session): Promise<void> {
-  dragImageScript ??= pageScript(import.meta.url, "drag-image");
-  await session.send("Page.addScriptToEvaluateOnNewDocument", { source: dragImageScript });
 }
 
 /** Whether a button is pressed or let go. */

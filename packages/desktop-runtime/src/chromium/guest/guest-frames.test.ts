@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { after, before, type TestContext, test } from "node:test";
 import { type PageServer, servePages } from "../../testing/serve-pages.ts";
-import { becomes, click, realRuntime, run } from "../real-runtime.fixture.ts";
+import { becomes, click, press, realRuntime, run } from "../real-runtime.fixture.ts";
 import { show } from "./guest.fixture.ts";
 
 const real = realRuntime();
@@ -23,6 +23,15 @@ before(async () => {
     },
     "/out": `<!doctype html><a target="_top" href="/plain" style="position: fixed; inset: 0">out</a>`,
     "/plain": `<!doctype html><body style="height: 100vh" onmousedown="document.title = 'heard'">`,
+    "/letter": (request, response) => {
+      response.setHeader("content-type", "text/html");
+      response.end(`<!doctype html><body style="margin: 0"><input style="display: block; height: 100px">
+        <iframe src="http://b.localhost:${request.socket.localPort}/field"></iframe>
+        <script>let written = ""; onmessage = ({ data }) => { written = data; };</script>`);
+    },
+    // It takes its time, as on a busy machine.
+    "/field": `<!doctype html><input style="position: fixed; inset: 0" oninput="parent.postMessage(value, '*')"
+      onmousedown="for (const end = performance.now() + 300; performance.now() < end; );">`,
     "/map": `<!doctype html><script>
       for (const type of ["mousemove", "mouseout", "mousedown", "mouseup", "wheel"])
         addEventListener(type, ({ clientX, clientY }) => parent.postMessage(type + " " + clientX + " " + clientY, "*"));
@@ -70,6 +79,22 @@ test("a wheel that turns over a frame of another site is the frame's, and the pa
   await run(guest, `onwheel = () => told.push("own wheel"); ${hidden}`);
   await page.debugger.send("Input.dispatchMouseEvent", notch);
   await becomes(guest, "told.includes('own wheel')");
+});
+
+test("what is typed right after a click into a frame of another site is written there", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/letter", "a.localhost"));
+  await click(page, 50, 50);
+  await press(page, "a");
+  await becomes(guest, "document.querySelector('input').value === 'a'");
+  const mouse = { x: 50, y: 150, button: "left", clickCount: 1 };
+  await page.debugger.send("Input.dispatchMouseEvent", { ...mouse, type: "mouseMoved", button: "none" });
+  await Promise.all([
+    page.debugger.send("Input.dispatchMouseEvent", { ...mouse, type: "mousePressed" }),
+    press(page, "b"),
+  ]);
+  await becomes(guest, "(written + document.querySelector('input').value).length === 2");
+  assert.equal(await run(guest, "written"), "b");
 });
 
 test("a page that a frame of its own site has led to hears the person, also if it has no script", async (t) => {

@@ -1,8 +1,9 @@
 import type { Protocol } from "devtools-protocol";
 import type { Point, Rect } from "../../contract/geometry.ts";
 import type { Session } from "../engine/pipe-client.ts";
+import type { EnginePage } from "../page/page.ts";
 
-type Mouse = Protocol.Input.DispatchMouseEventRequest;
+export type Mouse = Protocol.Input.DispatchMouseEventRequest;
 export type Wheel = Protocol.Input.EmulateTouchFromMouseEventRequest;
 
 /** Where a frame is in the page, and how much larger than it is for itself. */
@@ -29,19 +30,14 @@ export class GuestFrames {
   /** Done when it is known for each press that was told. */
   found: Promise<void> = Promise.resolve();
 
-  /** The page or a frame tells that the mouse moves over it. */
-  async hearMove(page: Session, teller: Session): Promise<void> {
-    const left = this.#over;
-    if (teller === left || this.mouse?.buttons !== 0) return;
-    this.#over = teller;
-    if (left !== null && left !== page) left.send("Input.dispatchMouseEvent", OUTSIDE).catch(() => {}); // It went meanwhile.
-    if (teller !== page) await this.#enter(page, teller);
-  }
-
-  /** A frame tells that a button was pressed in it. */
-  hearPress(page: Session, frame: Session): void {
-    // The page's own frames are one with it for the engine.
-    if (frame !== page) this.found = this.#find(page, frame).catch(() => {}); // It went meanwhile.
+  constructor(page: EnginePage) {
+    page.on("pointer", ({ leave }) => {
+      if (leave) page.change((session) => this.#hearMove(session, session));
+    });
+    page.on("document", (document) => {
+      document.on("hover", (_, teller) => page.change((session) => this.#hearMove(session, teller)));
+      document.on("press", (_, frame) => page.change(async (session) => this.#hearPress(session, frame)));
+    });
   }
 
   /** What is dragged from a frame may be dropped anywhere. */
@@ -70,6 +66,21 @@ export class GuestFrames {
     const [hearer, { x, y }] = place && isIn(place, wheel) ? [over, pointIn(place, wheel)] : [page, wheel];
     const at = { x: Math.round(x), y: Math.round(y) };
     await hearer.send("Input.emulateTouchFromMouseEvent", { ...wheel, ...at });
+  }
+
+  /** The page or a frame tells that the mouse moves over it. */
+  async #hearMove(page: Session, teller: Session): Promise<void> {
+    const left = this.#over;
+    if (teller === left || this.mouse?.buttons !== 0) return;
+    this.#over = teller;
+    if (left !== null && left !== page) left.send("Input.dispatchMouseEvent", OUTSIDE).catch(() => {}); // It went meanwhile.
+    if (teller !== page) await this.#enter(page, teller);
+  }
+
+  /** A frame tells that a button was pressed in it. */
+  #hearPress(page: Session, frame: Session): void {
+    // The page's own frames are one with it for the engine.
+    if (frame !== page) this.found = this.#find(page, frame).catch(() => {}); // It went meanwhile.
   }
 
   /** The page around a frame hears that the mouse is over the frame's element now. */

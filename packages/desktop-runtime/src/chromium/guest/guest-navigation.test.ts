@@ -108,6 +108,15 @@ test("a tab has the title of a page whose scripts are still awaited, and no addr
   releaseScript();
 });
 
+test("a reload while a tab's first page is awaited still leads to that page", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const shown = show(page, site.url("/held"));
+  const release = await untilHeld(Promise.resolve());
+  await go(page, "reload");
+  release();
+  await shown;
+});
+
 test("the question of a page goes when the page does", async (t) => {
   const page = await real.openPage(t, site.url("/"));
   const guest = await show(page, site.url("/link"));
@@ -311,6 +320,24 @@ test("a tab keeps its history while the engine takes its time to say why an addr
     return send(...command);
   });
   await assert.rejects(guest.load("http://127.0.0.1:1/"));
+  assert.equal(guest.destroyed, false);
+});
+
+test("a page isn't given up on a busy machine, where every page takes long", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/red"));
+  const { browser } = await (guest.partition as EnginePartition).engine();
+  const send = browser.send.bind(browser) as (...command: unknown[]) => Promise<unknown>;
+  let isAnswered = false;
+  browser.on("Fetch.requestPaused", ({ responseStatusCode }) => {
+    isAnswered = responseStatusCode !== undefined;
+  });
+  t.mock.method(browser, "send", async (...command: unknown[]) => {
+    if (isAnswered && command[0] === "Fetch.continueRequest") await pause(SLOW_MS);
+    if (command[0] === "Target.createTarget") await pause(SLOW_MS / 10);
+    return send(...command);
+  });
+  await guest.load(site.url("/blue"));
   assert.equal(guest.destroyed, false);
 });
 

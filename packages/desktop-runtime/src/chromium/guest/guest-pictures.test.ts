@@ -64,6 +64,25 @@ for (const [why, pictures, shown] of [
   });
 }
 
+test("a page that only moves by itself rests between its pictures, until the person uses it", async (t) => {
+  t.mock.timers.enable({ apis: ["setTimeout"] });
+  let now = 0;
+  t.mock.method(performance, "now", () => now);
+  const { guest, shown, begun } = open("300x200 a", "300x200 b", "300x200 c", "300x200 d");
+  now = 5_000;
+  await letPass(t.mock.timers, 220);
+  assert.equal(shown.at(-1), "300x200 b");
+  // Only then: a window that is busy gets no more than it can draw.
+  guest.acknowledge();
+  await letPass(t.mock.timers, 20);
+  assert.equal(begun(), 2);
+  await letPass(t.mock.timers, 60);
+  assert.equal(shown.at(-1), "300x200 c");
+  guest.quicken();
+  await letPass(t.mock.timers, 20);
+  assert.equal(shown.at(-1), "300x200 d");
+});
+
 test("nothing is drawn for an element that nobody sees", async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });
   const { guest, begun } = open("300x200 page");

@@ -6,6 +6,14 @@ import { setBounds } from "../window/window-bounds.ts";
 
 /** When no picture has come for so long, the engine takes the last one again. */
 const SILENCE_MS = 200;
+/** So long after the person has used a page, or a video has moved there, each picture counts. */
+const LIVELY_MS = 1000;
+/** Between the pictures of a page that only moves by itself. */
+const REST_MS = 50;
+/**
+ * The engine sends no more before the element has drawn one. A page whose process was taken over may send pictures without end.
+ */
+const MOST_UNDRAWN = 10;
 /** It takes none while the page changes its process, for a few milliseconds. */
 const RETRY_MS = 20;
 
@@ -15,6 +23,9 @@ const RETRY_MS = 20;
  * The engine takes one when something has changed. After a change of the page's size, screen or process, the last one may
  * be blank or of the old shape, or never come, and a page that stands still would stay like that. So a picture is the last
  * one only if the engine, told to begin anew, takes the same again.
+ *
+ * Each one costs as much as all of the page, also when only a small wheel turns there. While nobody uses the page, the engine
+ * thus begins anew for each, and rests in between.
  */
 export class GuestPictures {
   readonly #page: EnginePage;
@@ -26,10 +37,14 @@ export class GuestPictures {
   #turn = Promise.resolve();
   #last = "";
   #lastTaken = 0;
+  #undrawn = 0;
   /** The engine's name for the pictures since it last began. */
   #series: number | null = null;
   /** Whether it has begun again since the last picture, which hasn't changed. */
   #isRepeating = false;
+  #lastUse = Number.NEGATIVE_INFINITY;
+  /** Whether it takes none until it begins again. */
+  #isResting = false;
   #silence: NodeJS.Timeout | undefined;
 
   constructor(page: EnginePage, show: (picture: string) => void) {
@@ -38,10 +53,11 @@ export class GuestPictures {
     page.on("opened", (session) => {
       session.on("Page.screencastFrame", (picture) => {
         // One that was still being packed would look as if the page were there.
-        if (!session.crashed) this.#take(picture);
+        if (!session.crashed && this.#undrawn < MOST_UNDRAWN) this.#take(picture);
       });
       this.#arrange();
     });
+    page.on("document", (document) => document.on("video", () => this.quicken()));
     page.on("throttlingChange", () => this.#arrange());
     // The engine may have begun with the process that the page has just left.
     page.on("loaded", () => this.#arrange());
@@ -59,8 +75,24 @@ export class GuestPictures {
     this.#arrange();
   }
 
+  /** The person uses the page, and wants to see at once what it does. */
+  quicken(): void {
+    this.#lastUse = performance.now();
+    if (this.#isResting) this.#repeatAfter(0);
+    this.#isResting = false;
+  }
+
   /** The element has drawn a picture: the engine may send the next. */
   acknowledge(): void {
+    this.#undrawn--;
+    this.#goOn();
+  }
+
+  #goOn(): void {
+    if (this.#isResting) {
+      this.#repeatAfter(REST_MS);
+      return;
+    }
     const sessionId = this.#series;
     if (sessionId !== null) this.#page.change((session) => session.send("Page.screencastFrameAck", { sessionId }));
   }
@@ -76,18 +108,23 @@ export class GuestPictures {
     // The engine packs several pictures at once, and an older one may be ready last.
     if (taken < this.#lastTaken || !isNew) {
       if (!isNew && this.#isRepeating) clearTimeout(this.#silence);
-      this.acknowledge();
+      this.#goOn();
       return;
     }
     this.#isRepeating = false;
     this.#last = picture;
     this.#lastTaken = taken;
+    this.#undrawn++;
     this.#show(picture);
     this.#repeatAfter(SILENCE_MS);
+    if (performance.now() < this.#lastUse + LIVELY_MS) return;
+    this.#isResting = true;
+    this.#inTurn((session) => session.send("Page.stopScreencast"));
   }
 
   /** One look after another: the steps of an older one would undo those of a newer. */
   #arrange(): void {
+    this.#lastUse = performance.now();
     const look = ++this.#lastLook;
     this.#inTurn(async (session) => {
       if (look === this.#lastLook) await this.#draw(session);
@@ -123,6 +160,7 @@ export class GuestPictures {
   }
 
   async #begin(session: Session, patience: number): Promise<void> {
+    this.#isResting = false;
     await session.send("Page.stopScreencast");
     this.#repeatAfter(patience);
     const start = session.send("Page.startScreencast", { format: "jpeg", quality: 80 });
@@ -134,14 +172,14 @@ export class GuestPictures {
     this.#silence = setTimeout(() => {
       this.#isRepeating = true;
       this.#inTurn(async (session) => {
-        if (this.#look.visible) await this.#begin(session, 2 * silence);
+        if (this.#look.visible) await this.#begin(session, Math.max(SILENCE_MS, 2 * silence));
       });
     }, silence);
   }
 
-  #inTurn(action: (session: Session) => Promise<void>): void {
+  #inTurn(action: (session: Session) => Promise<unknown>): void {
     this.#page.change((session) => {
-      this.#turn = this.#turn.then(() => action(session)).catch(ignoreGone);
+      this.#turn = this.#turn.then(() => action(session)).then(() => {}, ignoreGone);
       return this.#turn;
     });
   }

@@ -37,6 +37,7 @@ export class GuestQuestions {
   #hasAsked = false;
   #isSilenced = false;
   #isSeen = false;
+  #isAsking = false;
   /** Done when the person sees the page. */
   #seen = Promise.withResolvers<void>();
 
@@ -65,7 +66,8 @@ export class GuestQuestions {
   async answer({ type, message, url }: Protocol.Page.JavascriptDialogOpeningEvent): Promise<boolean> {
     const isLeaving = type === "beforeunload";
     if (type === "prompt" || this.#isSilenced || !this.#page.backgroundThrottling) return isLeaving;
-    if (isLeaving && !this.#isSeen) return true;
+    // The engine opens one at a time, but a page whose process was taken over may tell of any number.
+    if (this.#isAsking || (isLeaving && !this.#isSeen)) return isLeaving;
     const words = wordsOfPerson();
     const buttons = words[type];
     const question: Question = {
@@ -79,7 +81,10 @@ export class GuestQuestions {
       ...(this.#hasAsked && { checkbox: words.silence }),
     };
     this.#hasAsked = true;
-    const answer = await this.#put(question);
+    this.#isAsking = true;
+    const answer = await this.#put(question).finally(() => {
+      this.#isAsking = false;
+    });
     if (answer === null) return isLeaving && !this.#page.backgroundThrottling;
     this.#isSilenced = answer.checkboxChecked;
     return answer.response === 0;

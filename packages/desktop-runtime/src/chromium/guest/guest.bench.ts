@@ -128,8 +128,9 @@ await reportComparedTimes(
 await Promise.all([guest.press("m"), plain.press("m")]);
 await reportComparedTimes(
   `${PICTURES} pictures of a moving guest`,
-  () => pictures(guest),
-  () => pictures(plain),
+  // A guest that nobody uses shows fewer.
+  () => pictures(guest, "a"),
+  () => pictures(plain, "a"),
   PLAINLY,
   1.2,
 );

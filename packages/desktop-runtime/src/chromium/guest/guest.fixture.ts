@@ -1,5 +1,5 @@
 import type { Page } from "../../contract/page.ts";
-import type { Step } from "../page/page-wish.ts";
+import type { Step } from "../page-world/pieces.ts";
 import { arrival, becomes, run } from "../real-runtime.fixture.ts";
 
 /** Shows a guest of 300 x 400 pixels in the page, and gives it once it has loaded and hears the person. */

@@ -1,113 +1,107 @@
 import type { Point } from "../../contract/geometry.ts";
 import type { Answer, Question } from "../../contract/runtime.ts";
 import type { AppWindow } from "../../contract/window.ts";
+import { pageScript } from "../../page-script.ts";
 import type { EnginePartition } from "../engine/partition.ts";
+import type { Session } from "../engine/pipe-client.ts";
 import { EnginePage } from "../page/page.ts";
 import type { PageDocument } from "../page/page-document.ts";
 import { BLANK } from "../page/page-navigation.ts";
-import type { Step } from "../page/page-wish.ts";
 import { isPress } from "../page/press.ts";
 import type { GuestInput } from "../page-world/guest-element/guest-input.ts";
 import type { Pasted } from "../page-world/guest-element/guest-pastes.ts";
 import type { GuestLook } from "../page-world/guest-element/guests.ts";
 import type { Whereabouts } from "../page-world/guest-page/guest-focus.ts";
 import type { Picked } from "../page-world/guest-page/guest-pickers.ts";
-import type { Theme } from "../theme.ts";
+import { type GuestTidings, STEPS, type Step } from "../page-world/pieces.ts";
+import { Theme } from "../theme.ts";
 import { GuestClipboard } from "./guest-clipboard.ts";
-import { GuestDrags, hearDragImages, isClick } from "./guest-drags.ts";
-import { GuestFrames } from "./guest-frames.ts";
+import { GuestDrags, isClick } from "./guest-drags.ts";
+import { GuestFields } from "./guest-fields.ts";
 import { GuestPictures } from "./guest-pictures.ts";
 import { GuestQuestions } from "./guest-questions.ts";
 import type { PersonClipboard } from "./person-clipboard.ts";
 
 /** What a guest needs of the desktop around it. */
 export interface GuestHome {
-  readonly theme: Theme;
   readonly clipboard: PersonClipboard;
   partition(name: string): EnginePartition;
   ask(question: Question, on: AppWindow | undefined, withdrawn: AbortSignal): Promise<Answer>;
   select(text: string): Promise<void>;
 }
 
+/** Tells the element that shows the guest. */
+export type TellElement = (tidings: GuestTidings, rest?: string) => void;
+
 /** A page that an engine draws where nobody sees it, shown in an element of another page. */
 export class Guest {
   readonly page: EnginePage;
-  readonly #document: PageDocument;
-  readonly #name: string;
+  readonly #tell: TellElement;
   readonly #pictures: GuestPictures;
+  readonly #fields: GuestFields;
   readonly #questions: GuestQuestions;
   readonly #clipboard: GuestClipboard;
-  readonly #frames = new GuestFrames();
   readonly #drags: GuestDrags;
+  /** That of the page around it: an engine without a window doesn't know the system's. */
+  readonly #theme = new Theme();
   /** The document that the person sees. Until the next one has painted something, it is still the last. */
   #painted: PageDocument | null = null;
   /** Whether the person sees its element. */
   #isSeen = false;
-  /** Tells the field for which the person chooses. */
-  #pick: (picked: Picked) => Promise<unknown> = async () => {};
+  /** Somebody has used the page since it was last sent somewhere. Else it could keep the person from leaving it. */
+  #isPressed = false;
   /** Done when the page has heard what the person's next keys rely on: that they are there, and what they have pasted. */
   #isReady: Promise<unknown> = Promise.resolve();
 
-  /** `name` is the element's, in the document that shows the guest. */
-  constructor(home: GuestHome, partition: EnginePartition, owner: EnginePage, document: PageDocument, name: string) {
-    this.#document = document;
-    this.#name = name;
-    const { theme } = home;
+  constructor(home: GuestHome, partition: EnginePartition, owner: EnginePage, tell: TellElement) {
+    this.#tell = tell;
     this.page = new EnginePage({
       window: null,
       bridge: null,
       partition,
-      theme,
+      theme: this.#theme,
       ask: (dialog) => this.#questions.answer(dialog),
       maySendAgain: (left) => this.#questions.maySendAgain(left),
     });
     this.#questions = new GuestQuestions(this.page, (question, withdrawn) =>
       home.ask(question, owner.window ?? undefined, withdrawn),
     );
-    this.#pictures = new GuestPictures(this.page, (picture) => document.say("guest-frame", `${name} ${picture}`));
+    this.#pictures = new GuestPictures(this.page, (picture) => tell("guest-frame", picture));
     this.page.on("opened", (session) => {
       session.parent!.send("Browser.setDownloadBehavior", { behavior: "deny" }).catch(ignoreGone);
       session.send("Page.setInterceptFileChooserDialog", { enabled: true, cancel: true }).catch(ignoreGone);
       for (const event of ["Page.downloadWillBegin", "Page.fileChooserOpened"] as const) {
-        session.on(event, () => this.#isSeen && document.say("guest-file-refused", name));
+        session.on(event, () => this.#isSeen && tell("guest-file-refused"));
       }
-      hearDragImages(session).catch(ignoreGone);
+      addScript(session);
     });
-    for (const event of ["loaded", "moved"] as const) {
-      this.page.on(event, () => this.#describe({ "guest-url": this.page.url() }));
-    }
-    this.page.on("pointer", ({ leave }) => {
-      if (leave) this.page.change((session) => this.#frames.hearMove(session, session));
+    const tellAddress = () => this.#describe({ "guest-url": this.page.address });
+    this.page.on("moved", tellAddress);
+    // The empty page with which a tab begins has no other address than the engine's own.
+    this.page.on("loaded", () => this.page.url() === BLANK && tellAddress());
+    this.page.on("press", () => {
+      this.#isPressed = true;
     });
-    this.#drags = new GuestDrags(this.#frames, (dragged) => document.say("guest-drag", `${name} ${dragged}`));
+    this.page.on("sentAway", () => {
+      this.#isPressed = false;
+    });
+    this.#drags = new GuestDrags(this.page, (dragged) => tell("guest-drag", dragged));
+    this.#fields = new GuestFields(this.page, (picker) => tell("guest-picker", picker));
     this.page.on("document", (shown) => {
-      this.#drags.end();
-      shown.on("drag", (dragged) => this.page.change(async (session) => this.#drags.hear(session, dragged)));
-      shown.on("hover", (_, teller) => this.page.change((session) => this.#frames.hearMove(session, teller)));
-      shown.on("press", (_, frame) => this.page.change(async (session) => this.#frames.hearPress(session, frame)));
-      // Only a page that is just used may open one.
-      const showList = { expression: "quillmoorShowList()", userGesture: true };
-      shown.on("list", (_, frame, contextId) =>
-        this.page.change(() => frame.send("Runtime.evaluate", { ...showList, contextId })),
-      );
-      shown.on("picker", (picker, frame, contextId) => {
-        // An agent writes into the field instead.
-        if (!this.page.backgroundThrottling) return;
-        this.#pick = (picked) =>
-          frame.send("Runtime.evaluate", { expression: `quillmoorPick(${JSON.stringify(picked)})`, contextId });
-        document.say("guest-picker", `${name} ${picker}`);
+      shown.on("go", (wanted) => {
+        const step = STEPS.find((each) => each === wanted);
+        if (step !== undefined && this.#isPressed) this.page.go(step);
       });
-      shown.on("go", (step) => this.page.go(JSON.parse(step)));
       shown.on("painted", () => {
         this.#painted = shown;
       });
-      shown.on("title", (title) => this.#describe({ "guest-title": JSON.parse(title) }));
+      shown.on("title", (title) => this.#describe({ "guest-title": title }));
       let hover = "";
       shown.on("hover", (look) => {
-        if (look !== hover) document.say("guest-hover", `${name} ${look}`);
+        if (look !== hover) tell("guest-hover", look);
         hover = look;
       });
-      shown.on("end", (isBackwards) => document.say("guest-end", `${name} ${isBackwards}`));
+      shown.on("end", (isBackwards) => tell("guest-end", isBackwards));
     });
     this.#clipboard = new GuestClipboard(this.page, home.clipboard, (text) => home.select(text));
     this.#describe({ "guest-id": String(this.page.id) });
@@ -117,12 +111,13 @@ export class Guest {
   hear(what: string, value: unknown): void {
     if (what === "input") void this.#input(value as GuestInput);
     else if (what === "pointer") this.page.emit("pointer", value as Point & { leave: boolean });
-    else if (what === "picked") this.page.change(() => this.#pick(value as Picked));
+    else if (what === "picked") this.#fields.pick(value as Picked);
     else if (what === "drawn") this.#pictures.acknowledge();
     else if (what === "active") this.#activate(value as boolean);
     else if (what === "focus") this.#before(() => this.#focus(value as Whereabouts));
     else if (what === "paste") this.#before(() => this.#clipboard.bring(value as Pasted));
     else if (what === "look") this.#look(value as GuestLook);
+    else if (what === "colours") this.#theme.setSource(value as "light" | "dark");
     else if (what === "src") this.page.follow((value as string) || BLANK);
     else if (what === "go") this.page.go(value as Step);
   }
@@ -147,6 +142,7 @@ export class Guest {
    */
   async #input(input: GuestInput): Promise<void> {
     const { params } = input;
+    this.#pictures.quicken();
     if (isPress(params)) this.page.emit("press");
     const seen = this.#painted;
     const isThere = () => seen !== null && seen === this.page.document;
@@ -178,8 +174,17 @@ export class Guest {
   }
 
   #describe(attributes: Record<string, string>): void {
-    this.#document.say("guest-attributes", `${this.#name} ${JSON.stringify(attributes)}`);
+    this.#tell("guest-attributes", JSON.stringify(attributes));
   }
+}
+
+let script: string | undefined;
+
+/** Also to frames of other sites, which are pages of their own for the engine. */
+function addScript(page: Session): void {
+  page.on("Target.attachedToTarget", ({ sessionId }) => addScript(page.below(sessionId)!));
+  script ??= pageScript(import.meta.url, "guest");
+  page.send("Page.addScriptToEvaluateOnNewDocument", { source: script, runImmediately: true }).catch(ignoreGone);
 }
 
 /** The guest went meanwhile, or its address doesn't load: the person sees that. */

@@ -59,7 +59,13 @@ before(async () => {
       <div style="resize: horizontal; overflow: auto; width: 100px"></div>
       <div style="overflow: hidden"><p>first<br>unseen</p></div>
       <p></p>
-      <p onmousemove="this.style.cursor = 'move'"></p>`,
+      <p onmousemove="this.style.cursor = 'move'; document.querySelector('a').dispatchEvent(new MouseEvent('mousemove'))"></p>`,
+    "/number": `<!doctype html><input type="number" step="any" value="1.5" onchange="document.title = value"
+      style="position: fixed; inset: 0">`,
+    "/film": `<!doctype html><canvas></canvas><video muted autoplay></video><script>
+      const pen = document.querySelector("canvas").getContext("2d");
+      document.querySelector("video").srcObject = pen.canvas.captureStream();
+      setInterval(() => pen.fillRect(0, 0, Math.random() * 100, 100), 30);</script>`,
     "/next": "<!doctype html><title>There</title>",
     "/red": "<!doctype html><body style='background: #ff0000'></body>",
     "/lines": `<!doctype html><div onmousedown="globalThis.hit = [event.clientX, event.clientY]"
@@ -125,6 +131,12 @@ test("the person hears of it when a page can neither save a file nor open one, a
   await becomes(guest, "globalThis.heard === 'cancel'");
 });
 
+test("a playing video is noticed, also in a frame of another site: else it would get fewer pictures", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = (await show(page, site.url("/framing?path=/film"))) as EnginePage;
+  await new Promise<void>((resolve) => guest.document!.on("video", () => resolve()));
+});
+
 test("the button of a mouse that leads back is the guest's alone", async (t) => {
   const page = await real.openPage(t, site.url("/"));
   const guest = await show(page, site.url("/form"));
@@ -147,6 +159,36 @@ test("a person marks a text by drawing the mouse over it", async (t) => {
     await page.debugger.send("Input.dispatchMouseEvent", { ...held, type, x });
   }
   await becomes(guest, `String(getSelection()) === "text"`);
+});
+
+test("a line that is drawn fast goes through all places of the mouse", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/"));
+  const draw = "places.push(...event.getCoalescedEvents().map(({ clientX }) => clientX))";
+  await run(guest, `places = []; onpointermove = (event) => ${draw}; 0`);
+  const mouse = (type: string, x: number) =>
+    page.debugger.send("Input.dispatchMouseEvent", { type, x, y: 50, button: "left", clickCount: 1 });
+  const line = Array.from({ length: 50 }, (_, index) => 100 + index);
+  await mouse("mousePressed", 99);
+  await Promise.all(line.map((x) => mouse("mouseMoved", x)));
+  await mouse("mouseReleased", 149);
+  await becomes(guest, "places.includes(149)");
+  const places = (await run(guest, "places")) as number[];
+  assert.deepEqual(
+    line.filter((x) => !places.includes(x)),
+    [],
+  );
+});
+
+test("a wheel over the number field in which a person writes changes the number, and the page saves it", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/number"));
+  await click(page, 50, 20);
+  const notch = { type: "mouseWheel", x: 50, y: 20, deltaX: 0, deltaY: -120 };
+  await page.debugger.send("Input.dispatchMouseEvent", notch);
+  await becomes(guest, `document.querySelector("input").value === "2.5"`);
+  await run(page, "document.activeElement.blur(); 0");
+  await becomes(guest, "document.title === '2.5'");
 });
 
 test("a page hears what is pasted, and saves what was written once the person is elsewhere", async (t) => {
@@ -406,6 +448,9 @@ test("the pointer looks like what it can do at its place", async (t) => {
     await page.debugger.send("Input.dispatchMouseEvent", { type: "mouseMoved", x, y });
     while (seen !== cursor) await run(guest, "0");
   }
+  // There, the page makes up a move over its link.
+  await run(guest, "new Promise((resolve) => setTimeout(resolve))");
+  assert.equal(seen, "move");
 });
 
 test("the desktop hears when the pointer leaves a guest for something that lies over it", async (t) => {
@@ -429,6 +474,18 @@ test("the desktop hears when the pointer leaves a guest for something that lies 
     { x: 50, y: 150, leave: false },
     { x: 150, y: 150, leave: true },
   ]);
+});
+
+test("a guest is dark while the page around it is", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const follow = (value: string) =>
+    page.debugger.send("Emulation.setEmulatedMedia", { features: [{ name: "prefers-color-scheme", value }] });
+  await follow("dark");
+  const guest = await show(page, site.url("/form"), { tab: "3" });
+  const isDark = () => run(guest, `matchMedia("(prefers-color-scheme: dark)").matches`);
+  assert.equal(await isDark(), true);
+  await follow("light");
+  while (await isDark());
 });
 
 test("a guest is as sharp as the screen that its window has moved to, and the mouse meets what it points at", async (t) => {

@@ -3,7 +3,7 @@ import type { EnginePage } from "../page/page.ts";
 import { BLANK } from "../page/page-navigation.ts";
 import type { GuestRequest } from "../page-world/guest-element/guests.ts";
 import { firstWord } from "../page-world/pieces.ts";
-import { Guest, type GuestHome } from "./guest.ts";
+import { Guest, type GuestHome, type TellElement } from "./guest.ts";
 
 /** Lets a page show guests. They live as long as their elements. */
 export function allowGuests(owner: EnginePage, home: GuestHome): void {
@@ -17,15 +17,14 @@ export function allowGuests(owner: EnginePage, home: GuestHome): void {
       const partition = home.partition(request.partition);
       if (request.src === wanted) partition.pagesMayClose = true;
       wanted = null;
-      const guest = new Guest(home, partition, owner, document, name);
-      for (const end of ["rendererGone", "destroyed"] as const) {
-        guest.page.on(end, () => document.say("guest-lost", name));
-      }
+      const tell: TellElement = (tidings, rest = "") => document.say(tidings, `${name} ${rest}`);
+      const guest = new Guest(home, partition, owner, tell);
+      for (const end of ["rendererGone", "destroyed"] as const) guest.page.on(end, () => tell("guest-lost"));
       // What the person opens by a key or a button of the mouse is theirs.
       guest.page.on("newWindow", ({ url, background }) => {
         if (!background) wanted = url;
       });
-      guest.page.on("closed", () => document.say("guest-closed", name));
+      guest.page.on("closed", () => tell("guest-closed"));
       owner.emit("guestAttached", guest.page);
       guest.page.session.catch(() => guest.page.close()); // It never had an engine.
       guest.page.load(request.src || BLANK).catch(() => {}); // The person sees what went wrong.
@@ -72,7 +71,7 @@ class GuestElement {
 
   /** What the page world tells of the element. */
   hear(what: string, value: unknown): void {
-    if (what === "look" || what === "active") this.#state.set(what, value);
+    if (["look", "colours", "active"].includes(what)) this.#state.set(what, value);
     const guest = this.#guest;
     if (guest === null) return;
     if (!guest.page.destroyed) guest.hear(what, value);

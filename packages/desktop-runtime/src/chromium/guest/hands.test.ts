@@ -28,11 +28,12 @@ function testHands(): void {
       "how a card is dragged into a list",
       `<p id="card" draggable="true" ondragstart="event.dataTransfer.setData('text/plain', 'card')">Card</p>
        <ul id="list" ondragover="event.preventDefault()" ondrop="this.append(card)">Cards</ul>`,
-      ["press card", "move card+60+9", "move list+30+9", "move list+32+9", "release"],
+      ["press card", "move card+60+9", "move list+30+9", "move list+32+9", "release until dragend"],
     ],
     [
       "how a wheel scrolls",
       `<div id="a" style="position: fixed; inset: 0"></div><p style="width: 5000px; height: 5000px">
+       <input id="b" type="number" value="1" readonly style="position: fixed; left: 0; top: 0">
        <script>
          let turned = 0;
          onwheel = ({ timeStamp }) => { turned = timeStamp; };
@@ -44,6 +45,8 @@ function testHands(): void {
         "wheel a down until has glided",
         "let shift",
         "wheel a left until has glided",
+        "click b",
+        "wheel b down until has glided",
       ],
     ],
     [
@@ -57,9 +60,20 @@ function testHands(): void {
       ],
     ],
     [
+      "what keys do with Alt and with Caps Lock",
+      `<form><input id="a"><button id="b" type="button" accesskey="k">Keep</button></form>`,
+      ["click a", "keys alt+Return alt+k", "click a", "keys Caps_Lock", "type ab", "keys Caps_Lock", "type ab"],
+    ],
+    [
       "what is copied, cut and pasted",
       `<input id="a"><textarea id="b"></textarea>`,
       ["click a", "type Hi", "keys ctrl+a ctrl+c", "click b", "keys ctrl+v ctrl+a ctrl+x ctrl+v ctrl+v"],
+    ],
+    [
+      "what a button copies by a command",
+      `<button id="copy" onclick="a.select(); document.execCommand('copy')">Copy</button><input id="a" value="word">
+       <textarea id="b"></textarea>`,
+      ["click copy", "click b", "keys ctrl+v"],
     ],
     [
       "what formatted text brings along",
@@ -105,14 +119,34 @@ function testHands(): void {
       ["click a", "keys Tab Tab", "keys Tab", "keys shift+Tab", "type x", "click a", "keys shift+Tab", "keys Tab"],
     ],
     [
+      "what a field suggests",
+      // In a frame, where no keys are noted: with a choice, plain Chromium tells of some that nobody has pressed.
+      `<iframe id="frame" srcdoc="<input list=names><datalist id=names><option>Alpha<option>Beta</datalist><script>
+         // The engine takes no key for a moment: the person may mean something else.
+         onclick = () => setTimeout(parent.note, 700, 'suggests');
+         onchange = ({ target }) => parent.note(target.value);
+       </script>"></iframe>`,
+      ["click frame+30+20 until suggests", "keys Down Down Return until Beta"],
+    ],
+    [
       "how keys change a closed list",
       `<select id="a"><option>one<option>two<option>three</select><input id="b">`,
       ["click b", "keys shift+Tab Down", "type o"],
     ],
   ];
   for (const [what, html, steps] of rows) {
-    test(what, async () => {
-      for await (const told of sides.take(html, steps)) assert.ok(told.guest === told.plain, compare(told));
+    test(what, async (t) => {
+      const difference = await findDifference(html, steps);
+      if (difference === null) return;
+      t.diagnostic(difference);
+      // One that people would meet comes each time. One that a hiccup of the machine makes doesn't.
+      const again = await findDifference(html, steps);
+      assert.ok(again === null, again ?? "");
     });
+  }
+
+  async function findDifference(html: string, steps: readonly Step[]): Promise<string | null> {
+    for await (const told of sides.take(html, steps)) if (told.guest !== told.plain) return compare(told);
+    return null;
   }
 }

@@ -31,7 +31,8 @@ function writeDown(): void {
     dragstart dragenter dragleave drop dragend copy cut paste focus blur focusin focusout submit reset invalid
     toggle visibilitychange`;
   const KEYS = ["key", "code", "keyCode", "charCode", "location", "repeat", "isComposing"];
-  const MOUSE = ["button", "buttons", "detail", "pointerType", "pressure", "deltaX", "deltaY", "deltaMode"];
+  const MOUSE = ["button", "buttons", "detail", "pointerType", "pressure"];
+  const WHEEL = ["deltaX", "deltaY", "deltaMode", "wheelDelta"];
   const TEXT = ["inputType", "data"];
   const HELD = ["Control", "Shift", "Alt", "Meta", "AltGraph", "CapsLock"];
 
@@ -56,7 +57,7 @@ function writeDown(): void {
     const values = event as unknown as Record<string, unknown>;
     // The first move over an element tells the rest.
     if (!/^(mouse|pointer)(over|out)$/.test(event.type)) {
-      for (const key of [...KEYS, ...MOUSE, ...TEXT])
+      for (const key of [...KEYS, ...MOUSE, ...WHEEL, ...TEXT])
         if (values[key]) words.push(`${key}=${JSON.stringify(values[key])}`);
       if (event instanceof KeyboardEvent || event instanceof MouseEvent) {
         words.push(...HELD.filter((key) => event.getModifierState(key)));

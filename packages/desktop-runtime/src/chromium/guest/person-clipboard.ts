@@ -2,8 +2,11 @@ import { setTimeout as delay } from "node:timers/promises";
 import type { ClipboardContent } from "../page-world/clipboard.ts";
 import type { Pasted } from "../page-world/guest-element/guest-pastes.ts";
 
-/** A page that hangs, or copies without end, keeps nobody from pasting for longer. */
+/** A page that hangs keeps nobody from pasting for longer. */
 const PATIENCE_MS = 5000;
+
+/** A press is heard, what it has copied is taken, and what was copied meanwhile. A page may go on with that without end. */
+const STEPS_OF_COPY = 3;
 
 /** The person's clipboard, as all guests share it: whoever pastes gets what was copied last, in whatever tab. */
 export class PersonClipboard {
@@ -36,7 +39,8 @@ export class PersonClipboard {
 
   /** Whoever pastes so soon after copying means what wasn't in their clipboard yet. */
   async latest(pasted: Pasted): Promise<ClipboardContent> {
-    while (this.#steps.size > 0) await Promise.all(this.#steps);
+    const patience = delay(PATIENCE_MS, null, { ref: false });
+    for (let step = 0; step < STEPS_OF_COPY; step++) await Promise.race([Promise.all(this.#steps), patience]);
     return this.#last.at >= pasted.at ? this.#last : pasted;
   }
 }

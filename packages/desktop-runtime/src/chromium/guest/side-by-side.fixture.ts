@@ -26,7 +26,7 @@ const SILENCE_MS = 60;
 /** A click at the same place is the second half of a double click until then. */
 const DOUBLE_CLICK_MS = 500;
 const LOOK_MS = 10;
-/** How long a page may take to hear of a move. */
+/** How long a page may take to hear of the first move. */
 const MOVE_MS = 500;
 
 /** What moves tells where it is as often as there is time: of those that follow each other, only the last is the same. */
@@ -44,7 +44,7 @@ const ASIDE = { x: 900, y: 700 };
  * - "wheel a down 3", also up, left and right
  * - "keys ctrl+a Tab" by their X11 names, "hold shift" and "let shift", "type Any text"
  *
- * A step that goes on by itself tells what the page notes last: "wheel a down until has glided".
+ * A step that goes on by itself tells what the page notes last: "wheel a down until has glided", "release until dragend".
  */
 export type Step = string;
 
@@ -94,14 +94,14 @@ export class SideBySide {
 
   /** Done when both have told the same, or when that won't come. */
   async #after(action: (hands: Hands) => Promise<void>): Promise<{ plain: string; guest: string }> {
-    const start = performance.now();
     await Promise.all(this.#sides.map(action));
+    const start = performance.now();
     for (;;) {
       await pause(LOOK_MS);
       const now = performance.now();
-      const isBegun = this.#sides.every((hands) => hands.lastHeard > start) || now > start + BEGIN_MS;
-      if (!isBegun || this.#sides.some((hands) => now < hands.lastHeard + SILENCE_MS)) continue;
+      if (this.#sides.some((hands) => now < hands.lastHeard + SILENCE_MS)) continue;
       const [plain, guest] = this.#sides.map((hands) => hands.told()) as [string, string];
+      if (plain === "" && guest === "" && now < start + BEGIN_MS) continue;
       if (plain !== guest && now < start + PATIENCE_MS) continue;
       for (const hands of this.#sides) hands.forget();
       return { plain, guest };
@@ -218,8 +218,8 @@ class Hands {
 
   /** Done when the page hears the mouse. */
   async show(html: string): Promise<void> {
-    // An open menu would keep the mouse.
-    await this.#xdotool("key", "Escape");
+    // The last steps may have ended early, with Shift held. An open menu would keep the mouse.
+    await this.#xdotool("keyup", "shift", "key", "Escape");
     await this.#findPage();
     // Whatever was done in the last page, the focus is in the next one.
     await this.#xdotool("click", "1");
@@ -249,7 +249,7 @@ class Hands {
   }
 
   async take(step: Step): Promise<void> {
-    const [, what = "", rest = "", last = ""] = /^(\S+) ?(.*?)(?: until (.+))?$/.exec(step) ?? [];
+    const [, what = "", rest = "", last = ""] = /^(\S+)(?: (.*?))??(?: until (.+))?$/.exec(step) ?? [];
     const [first = "", second = "", third = ""] = rest.split(" ");
     const click = (button: string, times = "1") => ["click", "--repeat", times, "--delay", "50", button];
     const moves: Record<string, () => string[]> = {
@@ -258,8 +258,8 @@ class Hands {
       middle: () => [...this.#moveTo(first), ...click("2")],
       right: () => [...this.#moveTo(first), ...click("3")],
       press: () => [...this.#moveTo(first), "mousedown", "1"],
-      // A place accepts what is dragged a moment after it has come. An engine may tell what is below the mouse only as it moves on.
-      release: () => ["sleep", "0.5", "mouseup", "1", "sleep", "0.1", "mousemove_relative", "3", "0"],
+      // A place accepts what is dragged a moment after it has come.
+      release: () => ["sleep", "0.5", "mouseup", "1"],
       drag: () => [...this.#moveTo(first), "mousedown", "1", ...this.#drawTo(first, second), "mouseup", "1"],
       wheel: () => [...this.#moveTo(first), ...click(WHEEL[second]!, third || "1")],
       keys: () => ["key", "--delay", "20", ...rest.split(" ")],
@@ -276,6 +276,8 @@ class Hands {
     if (/click|press|drag/.test(what)) this.#clicked = { place: first, at: performance.now() };
     const deadline = performance.now() + PATIENCE_MS;
     while (!this.told().includes(last) && performance.now() < deadline) await pause(LOOK_MS);
+    // An engine may tell what is below the mouse only as it moves on.
+    if (what === "release") await this.#xdotool("mousemove_relative", "3", "0");
   }
 
   /** What a person points at may still be on its way. */
@@ -298,12 +300,13 @@ class Hands {
 
   /** Done when the page hears the mouse: it does so once the person sees it. */
   async #findPage(): Promise<void> {
-    // Never twice as far as the last time: one that is heard too late would tell a wrong place, again and again.
-    for (let aside = 0, further = 10; ; aside = (aside + further) % 300, further += 10) {
-      const [x, y] = [ASIDE.x - aside, ASIDE.y];
+    // No way between two of these places is like another: a move that is heard too late can't be taken for the next one.
+    for (let moves = 1; ; moves++) {
+      const [x, y] = [ASIDE.x - (moves ** 2 % 300), ASIDE.y - moves];
       this.#mouse = null;
       await this.#xdotool("mousemove", String(x), String(y));
-      const deadline = performance.now() + MOVE_MS;
+      // Each time longer, as the page may hear of all moves that late.
+      const deadline = performance.now() + moves * MOVE_MS;
       while (performance.now() < deadline) {
         if (isDeepStrictEqual(this.#mouse, [x - this.#origin.x, y - this.#origin.y])) return;
         await pause(LOOK_MS);

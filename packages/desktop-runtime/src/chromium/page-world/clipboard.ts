@@ -9,6 +9,9 @@ export interface ClipboardContent {
   pictures: string[];
 }
 
+/** Takes the clipboard's place when a page begins to copy, so that one can tell whether it has copied anything. */
+export const NOTHING = "application/x-quillmoor-nothing";
+
 export async function contentOf(data: DataTransfer): Promise<ClipboardContent> {
   const types = [...data.items].filter(({ kind }) => kind === "string").map(({ type }) => type);
   const texts = Object.fromEntries(types.map((type) => [type, data.getData(type)]));
@@ -27,7 +30,7 @@ function dataUrl(file: File): Promise<string> {
 }
 
 /** Only where the page may copy by itself, and has the focus. A clipboard holds one picture at a time. */
-export async function writeClipboardItem({ texts, pictures: [picture] }: ClipboardContent): Promise<void> {
+async function writeClipboardItem({ texts, pictures: [picture] }: ClipboardContent): Promise<void> {
   const items: Record<string, Blob> = {};
   for (const type of ["text/plain", "text/html"]) {
     if (texts[type] !== undefined) items[type] = new Blob([texts[type]], { type });
@@ -75,6 +78,8 @@ export function copyForDesktop(): void {
     },
     true,
   );
-  const quillmoorCopyPicture = (content: ClipboardContent) => writeClipboardItem(content).then(() => true);
-  Object.assign(globalThis, { quillmoorCopy: copy, quillmoorCopyPicture });
+  Object.assign(globalThis, {
+    quillmoorCopy: (content: ClipboardContent) =>
+      content.pictures.length > 0 ? writeClipboardItem(content).then(() => true) : copy(content.texts),
+  });
 }

@@ -12,7 +12,7 @@ export interface Menu {
 
 /** Whoever has pressed a letter within this time is writing. */
 const WRITING_MS = 2000;
-/** After so long without a key, they have seen that there is a question. */
+/** After so long, the person has seen that there is a question. */
 const PAUSE_MS = 500;
 
 /** When the person last pressed a letter in the page, unless they have clicked since. */
@@ -41,7 +41,7 @@ async function ask(
     question.checkbox === undefined ? "" : element("label", {}, checkbox, question.checkbox),
     element("footer", {}, ...buttons),
   );
-  passOverWriting(dialog);
+  passOverHaste(dialog);
   const stops = question.checkbox === undefined ? buttons : [checkbox, ...buttons];
   dialog.addEventListener("keydown", (event) => {
     const { key, shiftKey, target } = event;
@@ -65,17 +65,23 @@ function followWriting(): void {
   for (const type of ["keydown", "pointerdown"]) addEventListener(type, follow, { capture: true });
 }
 
-/** Whoever is writing as a question comes doesn't mean to answer it: their keys count after a pause. */
-function passOverWriting(dialog: HTMLDialogElement): void {
+/**
+ * A question may come under the mouse of somebody who is clicking, and takes the keys from whoever is writing. Neither means to
+ * answer it: they do so after a pause.
+ */
+function passOverHaste(dialog: HTMLDialogElement): void {
   let last = performance.now();
-  if (last - lastLetter > WRITING_MS) return;
-  const pass = (event: KeyboardEvent) => {
-    if (event.timeStamp - last > PAUSE_MS) return dialog.removeEventListener("keydown", pass, { capture: true });
-    last = event.timeStamp;
+  const isWriting = last - lastLetter <= WRITING_MS;
+  const counted = new AbortController();
+  const pass = (event: Event) => {
+    if (event.timeStamp - last > PAUSE_MS) return counted.abort();
+    if (isWriting || event.type === "click") last = event.timeStamp;
     event.preventDefault();
     event.stopPropagation();
   };
-  dialog.addEventListener("keydown", pass, { capture: true });
+  for (const type of ["click", "keydown"]) {
+    dialog.addEventListener(type, pass, { capture: true, signal: counted.signal });
+  }
 }
 
 /** Also one that begins a composition. */

@@ -6,7 +6,7 @@ declare function quillmoorTell(piece: string): void;
 
 const listeners = new Map<string, (rest: string) => void>();
 
-export function tellDesktop(kind: Told, rest: string): void {
+export function tellDesktop(kind: Told, rest = ""): void {
   for (const piece of cut(`${kind} ${rest}`)) quillmoorTell(piece);
 }
 
@@ -42,7 +42,12 @@ export function hearDesktop(): void {
       // Each line is one message: its texts are JSON, which has no line feeds.
       for (const line of joiner.join(piece)?.split("\n") ?? []) {
         const [kind, rest] = firstWord(line);
-        listeners.get(kind)?.(rest);
+        try {
+          listeners.get(kind)?.(rest);
+        } catch (error) {
+          // What a guest has told may be anything. The next line may be about another one.
+          reportError(error);
+        }
       }
     },
   });

@@ -18,14 +18,6 @@ export interface PageWorldOptions {
   guest: boolean;
 }
 
-/** What the person sees of the page. */
-export interface Look {
-  focused: boolean;
-  visible: boolean;
-  width: number;
-  height: number;
-}
-
 // A page may make its texts of any length, and change them all the time.
 const MAX_TITLE_LENGTH = 4096;
 /** More than the page's side of this needs. */
@@ -37,7 +29,7 @@ declare const quillmoorPageWorld: PageWorldOptions;
 
 copyForDesktop();
 if (self === top) {
-  tellDesktop("hello", JSON.stringify(location.href));
+  tellDesktop("hello", location.href);
   hearDesktop();
   reportLook();
   if (location.href !== "about:blank") reportTitle();
@@ -54,9 +46,8 @@ if (quillmoorPageWorld.guest) serveAsGuest();
 
 function reportLook(): void {
   const report = () => {
-    const size = { width: innerWidth, height: innerHeight };
-    const look: Look = { focused: document.hasFocus(), visible: !document.hidden, ...size };
-    tellDesktop("look", JSON.stringify(look));
+    const look = [document.hasFocus(), !document.hidden, innerWidth, innerHeight];
+    tellDesktop("look", look.map(Number).join(" "));
   };
   for (const event of ["focus", "blur", "resize"]) addEventListener(event, report);
   document.addEventListener("visibilitychange", report);
@@ -72,7 +63,7 @@ function reportTitle(): void {
     const title = document.title.slice(0, MAX_TITLE_LENGTH);
     if (title === known) return;
     known = title;
-    tellDesktop("title", JSON.stringify(title));
+    tellDesktop("title", title);
   };
   const observer = new MutationObserver(report);
   const follow = () => {
@@ -87,7 +78,7 @@ function reportTitle(): void {
     follow();
   }
   onDesktop("title", (title) => {
-    document.title = JSON.parse(title);
+    document.title = title;
   });
 }
 
@@ -96,7 +87,7 @@ function carryPermissions(): void {
     const { data } = event as MessageEvent<unknown>;
     if (typeof data === "string" && data.length <= MAX_PERMISSION_LENGTH) tellDesktop("permission", data);
   });
-  onDesktop("permission", (data) => dispatchEvent(new MessageEvent(MAY_EVENT, { data: JSON.parse(data) })));
+  onDesktop("permission", (id) => dispatchEvent(new MessageEvent(MAY_EVENT, { data: id })));
 }
 
 /** The engine asks the desktop about web addresses; about all others, nobody does. */
@@ -107,6 +98,6 @@ function holdBackOtherAddresses(): void {
     // The page stays where it is.
     if (event.downloadRequest !== null) return;
     event.preventDefault();
-    if (url.length <= MAX_ADDRESS_LENGTH) tellDesktop("leave", JSON.stringify(url));
+    if (url.length <= MAX_ADDRESS_LENGTH) tellDesktop("leave", url);
   });
 }

@@ -13,3 +13,11 @@ test("a text arrives whole, however long it is, and no character is cut in two",
     );
   }
 });
+
+test("a text that never comes to its end costs only itself", () => {
+  const joiner = new Joiner();
+  const piece = `+${"x".repeat(1_000_000)}`;
+  for (let n = 0; n < 1000; n++) assert.equal(joiner.join(piece), null);
+  assert.equal(joiner.join(".left"), null);
+  assert.equal(joiner.join(".next"), "next");
+});

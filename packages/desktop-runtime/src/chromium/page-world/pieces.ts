@@ -10,7 +10,6 @@ export type Told =
   | "closed"
   | "answer"
   | "copied"
-  | "clipboard"
   | "selected"
   | "hover"
   | "drag"
@@ -20,20 +19,21 @@ export type Told =
   | "go"
   | "end"
   | "guest"
-  | "painted";
+  | "painted"
+  | "video";
+
+/** Where a person sends a page from where it is. */
+export const STEPS = ["back", "forward", "reload"] as const;
+export type Step = (typeof STEPS)[number];
 
 /** What the desktop asks the page world, and may withdraw. */
 export type Asked = "ask" | "menu";
 
 /** What the desktop says to the page world. */
-export type Said =
-  | Asked
-  | `withdraw-${Asked}`
-  | "page"
-  | "message"
-  | "close"
-  | "title"
-  | "permission"
+export type Said = Asked | `withdraw-${Asked}` | "page" | "message" | "close" | "title" | "permission" | GuestTidings;
+
+/** What it says of a guest. First comes the number of the guest's element. */
+export type GuestTidings =
   | "guest-attributes"
   | "guest-frame"
   | "guest-lost"
@@ -61,17 +61,24 @@ export function* cut(text: string): Generator<string> {
   yield `.${text.slice(start)}`;
 }
 
+/** Nobody says more at once. A page whose process was taken over may never come to the end. */
+const MAX_LENGTH = 100_000_000;
+
 /** Puts together what `cut` has made. */
 export class Joiner {
   #pieces: string[] = [];
+  #length = 0;
 
-  /** The whole text, if this was its last piece. */
+  /** The whole text, if this was its last piece. None of one that is too long: its end could pass for another. */
   join(piece: string): string | null {
-    if (piece.startsWith(".") && this.#pieces.length === 0) return piece.slice(1);
-    this.#pieces.push(piece.slice(1));
+    if (piece.startsWith(".") && this.#length === 0) return piece.slice(1);
+    this.#length += piece.length;
+    if (this.#length <= MAX_LENGTH) this.#pieces.push(piece.slice(1));
+    else this.#pieces = [];
     if (piece.startsWith("+")) return null;
-    const text = this.#pieces.join("");
+    const text = this.#length <= MAX_LENGTH ? this.#pieces.join("") : null;
     this.#pieces = [];
+    this.#length = 0;
     return text;
   }
 }

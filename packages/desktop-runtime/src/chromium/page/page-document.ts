@@ -23,17 +23,11 @@ const AHEAD_LENGTH = 4_000_000;
 /** A page that gives no sign of life for so long hangs. */
 const PATIENCE_MS = 2000;
 
-const FROM_FRAMES: readonly Told[] = [
-  "copied",
-  "clipboard",
-  "selected",
-  "hover",
-  "drag",
-  "press",
-  "list",
-  "picker",
-  "go",
-];
+const FROM_FRAMES: readonly Told[] = ["copied", "selected", "hover", "drag", "press", "list", "picker", "go", "video"];
+
+/** These go on to the page that shows the guest. The page world keeps them short, unless its process was taken over. */
+const SHORT: readonly Told[] = ["title", "hover", "drag", "picker"];
+const MAX_SHORT_LENGTH = 50_000;
 
 let lastRequest = 0;
 
@@ -53,7 +47,6 @@ export class PageDocument extends Emitter<Tidings> {
   /** Where it stood when it began: a late message is judged by the document that sent it. */
   readonly url: string;
   readonly #session: Session;
-  readonly #joiner = new Joiner();
   #unsaid: string[] = [];
   #unsaidLength = 0;
   /** What was said, in the pieces that are yet to be sent. */
@@ -114,8 +107,7 @@ export class PageDocument extends Emitter<Tidings> {
 
   /** False when the engine refused. */
   copy(content: ClipboardContent): Promise<boolean> {
-    if (content.pictures.length > 0) return this.#do(`quillmoorCopyPicture(${JSON.stringify(content)})`);
-    return this.#do(`quillmoorCopy(${JSON.stringify(content.texts)})`);
+    return this.#do(`quillmoorCopy(${JSON.stringify(content)})`);
   }
 
   async focus(where: Whereabouts): Promise<void> {
@@ -142,13 +134,6 @@ export class PageDocument extends Emitter<Tidings> {
   leave(): void {
     const call = { expression: "globalThis.quillmoorLeave?.()", contextId: this.context };
     this.#session.request("Runtime.evaluate", [call], () => {});
-  }
-
-  hear(piece: string): void {
-    const message = this.#joiner.join(piece);
-    if (message === null) return;
-    const [kind, rest] = firstWord(message);
-    this.emit(kind as Told, rest, this.#session, this.context);
   }
 
   #flush(): void {
@@ -193,8 +178,6 @@ export class PageDocuments extends Emitter<{ document(document: PageDocument): v
   current: PageDocument | null = null;
   readonly #options: PageWorldOptions;
   readonly #known = new Map<number, PageDocument>();
-  /** Frames of the same site have no document here. */
-  readonly #frames = new Map<number, Joiner>();
 
   constructor(options: PageWorldOptions) {
     super();
@@ -202,9 +185,7 @@ export class PageDocuments extends Emitter<{ document(document: PageDocument): v
   }
 
   async watch(session: Session): Promise<void> {
-    session.on("Runtime.bindingCalled", ({ name, payload, executionContextId }) => {
-      if (name === BINDING) this.#hear(session, executionContextId, payload);
-    });
+    hearPageWorlds(session, (kind, rest, context) => this.#hear(session, context, kind, rest));
     session.on("Runtime.executionContextDestroyed", ({ executionContextId }) => this.#forget(executionContextId));
     session.on("Runtime.executionContextsCleared", () => this.leave());
     await Promise.all([this.#addPageWorld(session), this.#options.guest ? this.#watchFrames(session) : null]);
@@ -212,7 +193,6 @@ export class PageDocuments extends Emitter<{ document(document: PageDocument): v
 
   leave(): void {
     for (const context of [...this.#known.keys()]) this.#forget(context);
-    this.#frames.clear();
   }
 
   async #addPageWorld(session: Session): Promise<void> {
@@ -235,10 +215,7 @@ export class PageDocuments extends Emitter<{ document(document: PageDocument): v
   async #watchFrames(session: Session): Promise<void> {
     session.on("Target.attachedToTarget", ({ sessionId }) => {
       const frame = session.below(sessionId)!;
-      const joiner = new Joiner();
-      frame.on("Runtime.bindingCalled", ({ payload, executionContextId }) =>
-        this.#hearFrame(frame, executionContextId, joiner, payload),
-      );
+      hearPageWorlds(frame, (kind, rest, context) => this.#hearFrame(frame, context, kind, rest));
       const enabled = [frame.send("Page.enable"), frame.send("Runtime.enable")];
       Promise.all([...enabled, this.#addPageWorld(frame), this.#watchFrames(frame)]).catch(() => {}); // It went meanwhile.
     });
@@ -250,38 +227,53 @@ export class PageDocuments extends Emitter<{ document(document: PageDocument): v
     });
   }
 
-  #hear(session: Session, context: number, piece: string): void {
+  #hear(session: Session, context: number, kind: string, rest: string): void {
     const known = this.#known.get(context);
     if (known !== undefined) {
-      known.hear(piece);
-      return;
+      known.emit(kind as Told, rest, session, context);
+    } else if (kind === "hello") {
+      // The page world of a main frame begins with this. Only the last one may still have something to say.
+      for (const each of [...this.#known.keys()]) if (each !== this.current?.context) this.#forget(each);
+      const document = new PageDocument(session, context, rest);
+      this.#known.set(context, document);
+      this.current = document;
+      this.emit("document", document);
+    } else {
+      this.#hearFrame(session, context, kind, rest);
     }
-    const [kind, address] = firstWord(piece);
-    // The page world of a main frame begins with this.
-    if (kind !== ".hello") {
-      const joiner = this.#frames.get(context) ?? new Joiner();
-      this.#frames.set(context, joiner);
-      this.#hearFrame(session, context, joiner, piece);
-      return;
-    }
-    const document = new PageDocument(session, context, JSON.parse(address));
-    this.#known.set(context, document);
-    this.current = document;
-    this.emit("document", document);
   }
 
   /** The person also has their mouse and their keys in frames. Anything else comes from a document that was left a moment ago. */
-  #hearFrame(session: Session, context: number, joiner: Joiner, piece: string): void {
-    const [kind, rest] = firstWord(joiner.join(piece) ?? "");
+  #hearFrame(session: Session, context: number, kind: string, rest: string): void {
     if (FROM_FRAMES.includes(kind as Told)) this.current?.emit(kind as Told, rest, session, context);
   }
 
   #forget(context: number): void {
-    this.#frames.delete(context);
     const document = this.#known.get(context);
     if (document === undefined) return;
     this.#known.delete(context);
     if (this.current === document) this.current = null;
     document.emit("left");
   }
+}
+
+/**
+ * They share a thread, and none speaks before another has finished its text. A process whose page goes may leave its last one
+ * unfinished.
+ */
+function hearPageWorlds(session: Session, hear: (kind: string, rest: string, context: number) => void): void {
+  let joiner = new Joiner();
+  let speaker: number | null = null;
+  session.on("Runtime.bindingCalled", ({ name, payload, executionContextId: context }) => {
+    if (name !== BINDING) return;
+    if (context !== speaker) joiner = new Joiner();
+    speaker = context;
+    const message = joiner.join(payload);
+    if (message === null) return;
+    const [kind, rest] = firstWord(message);
+    if (rest.length <= MAX_SHORT_LENGTH || !SHORT.includes(kind as Told)) hear(kind, rest, context);
+  });
+  session.on("Runtime.executionContextsCleared", () => {
+    speaker = null;
+  });
 }

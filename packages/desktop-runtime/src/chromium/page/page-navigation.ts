@@ -4,9 +4,10 @@ import type { Emitter } from "../../emitter.ts";
 import type { PageGuard } from "../engine/engine.ts";
 import { isEmptyWindow } from "../engine/engine-memory.ts";
 import type { Session } from "../engine/pipe-client.ts";
+import type { Step } from "../page-world/pieces.ts";
 import { type Ending, NextDocument } from "./next-document.ts";
 import type { PageDocuments } from "./page-document.ts";
-import { PageWish, type Step } from "./page-wish.ts";
+import { PageWish } from "./page-wish.ts";
 
 /** What a page shows before anything else. */
 export const BLANK = "about:blank";
@@ -19,7 +20,7 @@ export interface NavigationEvents extends PageEvents {
   sentAway(): void;
   /** What is wanted needs another page. */
   stuck(url: string): void;
-  /** The page shows another place in the same document, or still the old one although it was sent elsewhere. */
+  /** The page has another address, or still the old one although it was sent elsewhere. */
   moved(): void;
 }
 
@@ -35,6 +36,8 @@ export class PageNavigation implements PageGuard {
   wantsAway = false;
   /** Done when the last question of the page has its answer. */
   question: Promise<void> = Promise.resolve();
+  /** How long a page takes to begin, just now and on this machine. Null where no other page could take the place of this one. */
+  readonly pace: (() => Promise<number>) | null;
   readonly #page: Pick<Emitter<NavigationEvents>, "on" | "emit">;
   readonly #documents: PageDocuments;
   readonly #maySendAgain: MaySendAgain;
@@ -45,10 +48,12 @@ export class PageNavigation implements PageGuard {
     page: Pick<Emitter<NavigationEvents>, "on" | "emit">,
     documents: PageDocuments,
     maySendAgain: MaySendAgain = async () => true,
+    pace: (() => Promise<number>) | null = null,
   ) {
     this.#page = page;
     this.#documents = documents;
     this.#maySendAgain = maySendAgain;
+    this.pace = pace;
     documents.on("document", () => this.#begin());
     page.on("press", () => {
       // Where the page is already going, it has been sent before the wish.
@@ -79,9 +84,7 @@ export class PageNavigation implements PageGuard {
       if (frame.id === main) this.#show(frame);
     });
     session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
-      if (frameId !== main) return;
-      this.url = url;
-      this.#page.emit("moved");
+      if (frameId === main) this.url = url;
     });
     let isFirst = true;
     session.on("Page.lifecycleEvent", ({ frameId, name }) => {

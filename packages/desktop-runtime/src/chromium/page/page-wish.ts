@@ -1,6 +1,7 @@
 import { setTimeout as delay } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import type { Session } from "../engine/pipe-client.ts";
+import type { Step } from "../page-world/pieces.ts";
 import type { Ending, NextDocument } from "./next-document.ts";
 import type { PageNavigation } from "./page-navigation.ts";
 
@@ -10,7 +11,9 @@ const SIGN_MS = 300;
 const ENDING_MS = 1000;
 /** How long the old page may take to say whether it may be left, and the engine to put the next document in its place. */
 const LEAVING_MS = 1000;
-const PLACING_MS = 2000;
+const PLACING_MS = 1000;
+/** After that, it still gets the time in which so many other pages could begin: on a busy machine, that is long. */
+const PLACING_PACES = 20;
 const LONGEST_LEAVING_MS = 3000;
 const LOOK_MS = 500;
 /** Some pages hang or crash again and again. */
@@ -18,8 +21,6 @@ const MOST_TRIES = 3;
 
 /** The engine's refusal while it puts a document in place. */
 const PLACING = "Not attached to an active page";
-
-export type Step = "back" | "forward" | "reload";
 
 /**
  * What somebody wants a page to show: an address, or a step from where it is.
@@ -146,7 +147,8 @@ export class PageWish {
   #givesSign(): Promise<boolean> {
     const sign = this.#session.send("Runtime.evaluate", { expression: "0" }).then(
       () => true,
-      () => true,
+      // One that is gone, or has crashed, hangs no more.
+      () => !this.#session.isSilent,
     );
     return Promise.race([sign, delay(SIGN_MS, false)]);
   }
@@ -213,14 +215,23 @@ export class PageWish {
 
   /** Only a server may take its time, and the engine where none answers. */
   #look(): void {
-    const { next, isNew } = this.#frame;
+    const { next, isNew, pace } = this.#frame;
     // A new page has nothing that could be in the way.
     if (next === null || isNew || !this.isOpen) return;
-    if (next.isBeingPlaced && next.age > PLACING_MS) this.#frame.giveUp(this.url);
+    if (pace !== null && next.isBeingPlaced && next.age > PLACING_MS) {
+      next.takeTime();
+      const judge = (ms: number) => setTimeout(() => this.#judge(next), PLACING_PACES * ms).unref();
+      pace().then(judge, () => {}); // The engine has ended.
+    }
     if (next.state !== "leaving" || next.age < LEAVING_MS) return;
     void this.#endScript();
     // A service worker is at it, and asks a server of its own.
     if (next.age > LONGEST_LEAVING_MS) next.enter("asking");
+  }
+
+  /** Its time still stands when it hasn't come any further. */
+  #judge(next: NextDocument): void {
+    if (this.isOpen && next.isBeingPlaced && next.age < 0) this.#frame.giveUp(this.url);
   }
 
   /** Frames of other sites are asked too whether they may be left. */

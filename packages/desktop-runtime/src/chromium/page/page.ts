@@ -3,15 +3,15 @@ import type { BridgeChannels } from "../../bridge-channels.ts";
 import type { Page } from "../../contract/page.ts";
 import type { AppWindow } from "../../contract/window.ts";
 import { Emitter } from "../../emitter.ts";
-import type { WindowExpectation } from "../engine/engine.ts";
+import type { Engine, WindowExpectation } from "../engine/engine.ts";
 import type { EnginePartition } from "../engine/partition.ts";
 import type { Session } from "../engine/pipe-client.ts";
+import type { Step } from "../page-world/pieces.ts";
 import type { Theme } from "../theme.ts";
 import { answerWaitingPage, bridgeDocument, bridgeSource, sendToPage } from "./page-bridge.ts";
 import { PageDebugger } from "./page-debugger.ts";
 import { type PageDocument, PageDocuments } from "./page-document.ts";
-import { type MaySendAgain, type NavigationEvents, PageNavigation } from "./page-navigation.ts";
-import type { Step } from "./page-wish.ts";
+import { BLANK, type MaySendAgain, type NavigationEvents, PageNavigation } from "./page-navigation.ts";
 import { answerPermissions, followPermissions } from "./permissions.ts";
 
 export interface PageParts {
@@ -47,8 +47,12 @@ export class EnginePage extends Emitter<OwnEvents> implements Page {
     () => this.session,
     () => this.emit("press"),
   );
+  /** The one that has the page, or had it last: whoever asks the partition for it could start another one. */
+  engine: Promise<Engine>;
   /** Fails when there is no engine; `load` then tells. */
   session: Promise<Session>;
+  /** For the person, by the engine itself: `url` is what the page's process says, which may have been taken over. */
+  address = BLANK;
   destroyed = false;
   /** The person closes it, and nobody has prevented that. An engine that is asked about such a window may crash. */
   closing = false;
@@ -67,17 +71,22 @@ export class EnginePage extends Emitter<OwnEvents> implements Page {
     this.partition = parts.partition;
     const isWindow = parts.window !== null;
     this.#documents = new PageDocuments({ window: isWindow, bridge: parts.bridge !== null, guest: !isWindow });
-    this.#navigation = new PageNavigation(this, this.#documents, parts.maySendAgain);
+    const pace = async () => (await this.engine).pace();
+    this.#navigation = new PageNavigation(this, this.#documents, parts.maySendAgain, isWindow ? null : pace);
     this.#documents.on("document", (document) => {
       answerPermissions(this, document);
       document.on("leave", (url) => {
+        const { protocol = "http:" } = URL.parse(url) ?? {};
+        // To the web it goes by itself: the desktop would bring along the cookies that are for the person's own steps only.
+        if (/^https?:$/.test(protocol)) return;
         // What somebody else wants of the page counts more.
-        if (this.#navigation.goal === null) this.follow(JSON.parse(url));
+        if (this.#navigation.goal === null) this.follow(url);
       });
       if (parts.bridge !== null) bridgeDocument(this, document, parts.bridge.channels);
       this.emit("document", document);
     });
     this.#release = parts.partition.hold(this);
+    this.engine = parts.partition.engine();
     this.session = this.#open();
   }
 
@@ -126,7 +135,12 @@ export class EnginePage extends Emitter<OwnEvents> implements Page {
   }
 
   go(step: Step): void {
-    this.change((session) => this.#navigation.want(session, this.url(), step));
+    this.change((session) => {
+      const { goal, isNew } = this.#navigation;
+      // There is nothing yet to load again but what is awaited.
+      if (step === "reload" && isNew && goal !== null) return this.#navigation.want(session, goal);
+      return this.#navigation.want(session, this.url(), step);
+    });
   }
 
   /** Does something with the engine's page, as long as there is one. */
@@ -151,6 +165,7 @@ export class EnginePage extends Emitter<OwnEvents> implements Page {
   /** The partition has a new engine, and nothing that this page has kept. */
   async reopen(): Promise<void> {
     const url = this.url();
+    this.engine = this.partition.engine();
     this.session = this.#open();
     await this.load(url);
   }
@@ -205,9 +220,16 @@ export class EnginePage extends Emitter<OwnEvents> implements Page {
   }
 
   async #openSession(): Promise<Session> {
-    const engine = await this.partition.engine();
+    const engine = await this.engine;
     const session = await engine.open(this.#navigation, this.#parts.expectWindow);
     this.#navigation.watch(session);
+    const off = session.parent!.on("Target.targetInfoChanged", ({ targetInfo: { targetId, url } }) => {
+      // It has none while it changes its process.
+      if (targetId !== session.targetId || url === "" || url === this.address) return;
+      this.address = url;
+      this.emit("moved");
+    });
+    session.on("ended", off);
     session.on("Inspector.targetCrashed", () => {
       this.#documents.leave();
       this.emit("rendererGone");

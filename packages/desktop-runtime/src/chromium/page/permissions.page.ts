@@ -1,7 +1,7 @@
 /// <reference lib="dom" />
 // Lets the desktop decide before the engine does. Runs in the page's own world, before the page's code.
 import type { PermissionAsk } from "../../contract/partition.ts";
-import { COPIED_EVENT, MAY_EVENT, PERMISSION_EVENT } from "../page-world/page-events.ts";
+import { MAY_EVENT, PERMISSION_EVENT } from "../page-world/page-events.ts";
 
 /** Null in a frame of another site, which can't ask in the page's name. */
 const page = ownPage();
@@ -85,11 +85,9 @@ function askForCopies(): void {
   Clipboard.prototype.write = async function (data) {
     await decided("clipboard-sanitized-write");
     await write.call(this, data);
-    dispatchEvent(new Event(COPIED_EVENT));
   };
   Clipboard.prototype.writeText = async function (data) {
     await decided("clipboard-sanitized-write");
     await writeText.call(this, data);
-    dispatchEvent(new Event(COPIED_EVENT));
   };
 }

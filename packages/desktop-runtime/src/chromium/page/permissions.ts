@@ -30,9 +30,10 @@ const PERMISSIONS: [Protocol.Browser.PermissionDescriptor, Asked][] = [
 export async function followPermissions(page: JudgedPage, session: Session): Promise<void> {
   session.on("Page.frameNavigated", ({ frame }) => {
     if (frame.id !== session.targetId || !/^https?:/.test(frame.url)) return;
+    const { origin } = new URL(frame.url);
     for (const [descriptor, asked] of PERMISSIONS) {
       const held = page.partition.permissions?.check({ page, url: frame.url, ...asked }) ?? false;
-      void set(session, frame.url, descriptor, held);
+      void set(session, origin, descriptor, held);
     }
   });
   permissionScript ??= pageScript(import.meta.url, "permissions");
@@ -55,7 +56,7 @@ export function answerPermissions(page: JudgedPage, document: PageDocument): voi
     const allowed = await decide(page.partition.permissions, { page, url: document.url, ...asked });
     if (allowed) await grant(await page.session, document.url, asked);
     open--;
-    document.say("permission", JSON.stringify(id));
+    document.say("permission", id);
   });
 }
 
@@ -86,12 +87,12 @@ async function grant(session: Session, url: string, asked: Asked): Promise<void>
     ([, { permission, mediaTypes }]) =>
       permission === asked.permission && (mediaTypes === undefined || asked.mediaTypes?.includes(mediaTypes[0]!)),
   );
-  await Promise.all(granted.map(([descriptor]) => set(session, url, descriptor, true)));
+  const { origin } = new URL(url);
+  await Promise.all(granted.map(([descriptor]) => set(session, origin, descriptor, true)));
 }
 
 /** Never "denied": sites that read it don't ask any more. */
-async function set(session: Session, url: string, permission: Protocol.Browser.PermissionDescriptor, held: boolean) {
-  const { origin } = new URL(url);
+async function set(session: Session, origin: string, permission: Protocol.Browser.PermissionDescriptor, held: boolean) {
   await session
     .parent!.send("Browser.setPermission", { permission, origin, setting: held ? "granted" : "prompt" })
     .catch(() => {}); // The engine has ended.

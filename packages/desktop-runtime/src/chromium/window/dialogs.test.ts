@@ -50,13 +50,26 @@ test("whoever is writing as a question comes answers it only after a pause", asy
   await press(page, "H", "i");
   const answered = real.runtime.ask({ ...QUESTION, defaultButton: 0 }, page.window!);
   await becomes(page, shown);
-  await press(page, "Enter");
-  await page.debugger.send("Input.dispatchKeyEvent", {
-    type: "rawKeyDown",
-    key: "Escape",
-    windowsVirtualKeyCode: 27,
-    timestamp: Date.now() / 1000 + 1,
-  });
+  const enter = { type: "keyDown", key: "Enter", windowsVirtualKeyCode: 13, text: "\r" };
+  await page.debugger.send("Input.dispatchKeyEvent", enter);
+  await press(page, "Escape");
+  assert.equal((await answered).response, 1);
+});
+
+test("a double click that brings a question doesn't answer it", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const answered = real.runtime.ask(QUESTION, page.window!);
+  await becomes(page, shown);
+  const [quit, stay] = await boxesOf(page, "BUTTON");
+  for (const [box, later] of [
+    [quit!, 0],
+    [stay!, 1],
+  ] as const) {
+    const at = { x: box[0]! + 5, y: box[1]! + 5, button: "left", clickCount: 1, timestamp: Date.now() / 1000 + later };
+    for (const type of ["mousePressed", "mouseReleased"]) {
+      await page.debugger.send("Input.dispatchMouseEvent", { ...at, type });
+    }
+  }
   assert.equal((await answered).response, 1);
 });
 
@@ -65,15 +78,9 @@ test("however long a question is, its first line and its buttons stay in sight",
   const answered = real.runtime.ask({ ...QUESTION, detail: "\n".repeat(500) }, page.window!);
   await becomes(page, shown);
   const height = (await run(page, "innerHeight")) as number;
-  await page.debugger.send("DOM.enable");
-  const { nodes } = (await page.debugger.send("DOM.getFlattenedDocument", {
-    depth: -1,
-    pierce: true,
-  })) as Protocol.DOM.GetFlattenedDocumentResponse;
   for (const name of ["H1", "BUTTON"]) {
-    const { nodeId } = nodes.find(({ nodeName }) => nodeName === name)!;
-    const { model } = (await page.debugger.send("DOM.getBoxModel", { nodeId })) as Protocol.DOM.GetBoxModelResponse;
-    const [top, bottom] = [model.border[1]!, model.border[5]!];
+    const [box] = await boxesOf(page, name);
+    const [top, bottom] = [box![1]!, box![5]!];
     assert.ok(top >= 0 && bottom <= height, `${name} is at ${top} to ${bottom} of ${height}`);
   }
   await press(page, "Escape");
@@ -88,6 +95,16 @@ test("a menu gives the item that was chosen, and passes over those that are disa
   await press(page, "ArrowDown", "Enter");
   assert.equal(await menu.chosen, 2);
 });
+
+/** The corners of these elements, also of those in a question. */
+async function boxesOf(page: Page, name: string): Promise<Protocol.DOM.Quad[]> {
+  const { debugger: engine } = page;
+  await engine.send("DOM.enable");
+  const all = await engine.send("DOM.getFlattenedDocument", { depth: -1, pierce: true });
+  const found = (all as Protocol.DOM.GetFlattenedDocumentResponse).nodes.filter(({ nodeName }) => nodeName === name);
+  const boxes = found.map(({ nodeId }) => engine.send("DOM.getBoxModel", { nodeId }));
+  return (await Promise.all(boxes)).map((box) => (box as Protocol.DOM.GetBoxModelResponse).model.border);
+}
 
 /** Done when a window of its own asks the question. Gives what closes that. */
 async function ownWindow(page: Page): Promise<() => void> {

@@ -28,7 +28,7 @@ for (const [what, wanted, place] of [
     { x: 1400, y: 22, width: 900, height: 1058 },
     { x: 1400, y: 22, width: 900, height: 1058 },
   ],
-  ["higher than any screen stays as high", { width: 900, height: 2000 }, { x: 233, y: 70, width: 900, height: 2000 }],
+  ["higher than any screen gets lower", { width: 900, height: 2000 }, { x: 233, y: 70, width: 900, height: 698 }],
 ] as const) {
   test(`a window ${what}`, () => assert.deepEqual(placeBelowTitleBar(wanted, [BESIDE, SMALL]), place));
 }

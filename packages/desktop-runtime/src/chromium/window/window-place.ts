@@ -24,8 +24,7 @@ export function placeBelowTitleBar(wanted: Size & Partial<Point>, screens: reado
   const { availLeft, availWidth, availHeight } = screen;
   const top = screen.availTop + TITLE_BAR;
   const room = availHeight - TITLE_BAR;
-  // What doesn't fit anyway stays as high as it is.
-  const height = wanted.height > availHeight ? wanted.height : Math.min(wanted.height, room);
+  const height = Math.min(wanted.height, room);
   if (isPlaced) return { x, y: top, width, height };
   return { x: availLeft + middle(availWidth, width), y: top + middle(room, height), width, height };
 }

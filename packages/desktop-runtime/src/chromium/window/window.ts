@@ -3,13 +3,13 @@ import type { Point, Rect, Size } from "../../contract/geometry.ts";
 import type { AppWindow, WindowEvents, WindowOptions } from "../../contract/window.ts";
 import { Emitter } from "../../emitter.ts";
 import { HiddenWindow } from "../../linux/hidden-window.ts";
+import { hasDisplay } from "../../linux/programs.ts";
 import { hasKeys } from "../../linux/x-screen.ts";
 import { windowNames } from "../engine/engine.ts";
 import { isEmptyWindow } from "../engine/engine-memory.ts";
 import type { Session } from "../engine/pipe-client.ts";
 import { EnginePage, type PageParts } from "../page/page.ts";
 import type { Menu } from "../page-world/dialogs.ts";
-import type { Look } from "../page-world/page-world.page.ts";
 import { type Bounds, readBounds, setBounds } from "./window-bounds.ts";
 import { placeBelowTitleBar } from "./window-place.ts";
 
@@ -35,6 +35,8 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
   focused = false;
   readonly #options: WindowOptions;
   readonly #blurred: () => void;
+  /** As asked for, or less: with large letters, a screen may have no room for that. */
+  #least: Size;
   /** Until its page is there, if it waits for that. */
   #hidden: HiddenWindow | null = null;
   #bounds: Bounds;
@@ -55,6 +57,7 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
     this.#options = options;
     this.#blurred = blurred;
     this.#background = options.background;
+    this.#least = options.minimumSize ?? { width: 0, height: 0 };
     this.#normal = { x, y, width, height };
     this.#content = { width, height };
     this.#bounds = { left: x, top: y, width, height, windowState: "normal" };
@@ -79,11 +82,10 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
     this.page.on("closeRequest", () => this.emit("closeRequest"));
     this.page.on("destroyed", () => this.#end());
     this.page.on("document", (document) => {
-      document.on("look", (look) => this.#look(JSON.parse(look)));
-      document.on("title", (text) => {
-        const title = JSON.parse(text) as string;
+      document.on("look", (look) => this.#look(look));
+      document.on("title", (title) => {
         const wanted = options.titleFor?.(title) ?? title;
-        if (wanted !== title) document.say("title", JSON.stringify(wanted));
+        if (wanted !== title) document.say("title", wanted);
       });
     });
     void this.#follow();
@@ -201,12 +203,16 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
   async #place(session: Session): Promise<Bounds> {
     const { screenInfos } = await session.send("Emulation.getScreenInfos");
     // A window that is maximised at once is never seen there, but returns to it.
-    this.#normal = placeBelowTitleBar(this.#options.bounds, screenInfos);
+    // One that nobody sees has room for any size.
+    this.#normal = placeBelowTitleBar(this.#options.bounds, hasDisplay() ? screenInfos : []);
     const { x, y, width, height } = this.#normal;
+    this.#least = { width: Math.min(this.#least.width, width), height: Math.min(this.#least.height, height) };
     return { left: x, top: y, width, height };
   }
 
-  #look({ focused, visible, width, height }: Look): void {
+  #look(look: string): void {
+    const [isFocused, isVisible, width = 0, height = 0] = look.split(" ").map(Number);
+    const [focused, visible] = [isFocused === 1, isVisible === 1];
     this.#content = { width, height };
     if (focused === this.focused && visible === this.visible) return;
     const blurred = this.focused && !focused;
@@ -247,8 +253,8 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
   }
 
   async #keepMinimum({ width = 0, height = 0, windowState }: Bounds): Promise<void> {
-    const least = this.#options.minimumSize;
-    if (least === undefined || windowState !== "normal" || (width >= least.width && height >= least.height)) return;
+    const least = this.#least;
+    if (windowState !== "normal" || (width >= least.width && height >= least.height)) return;
     const size = { width: Math.max(width, least.width), height: Math.max(height, least.height) };
     await setBounds(this.page, size);
   }

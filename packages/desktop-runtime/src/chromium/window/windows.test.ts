@@ -15,7 +15,7 @@ import { openDesktopRuntime } from "../../open.ts";
 import { contractSuite } from "../../testing/contract-suite.ts";
 import { type PageServer, servePages } from "../../testing/serve-pages.ts";
 import { missingForWindows, openDisplay } from "../display.fixture.ts";
-import type { EnginePartition } from "../engine/partition.ts";
+import { EnginePartition } from "../engine/partition.ts";
 import { painted } from "../guest/guest.fixture.ts";
 import { becomes, click, enginesIn, realRuntime, run } from "../real-runtime.fixture.ts";
 
@@ -55,6 +55,7 @@ function testPerson(): void {
           frame.contentWindow.isKept = true;
         </script>`,
       "/list": `<!doctype html><body style="margin: 0"><select id="list"><option>one<option>two</select>`,
+      "/sign-in": (_request, response) => response.setHeader("set-cookie", "session=1").end("signed in"),
       "/private": (_request, response) => response.writeHead(401, { "www-authenticate": "Basic" }).end("Who are you?"),
     });
   });
@@ -77,6 +78,21 @@ function testPerson(): void {
   test("can't go back to the empty page with which it began", async (t) => {
     const page = await real.openPage(t, site.url("/"));
     await becomes(page, "history.length === 1");
+  });
+
+  test("is still signed in in a tab after a restart, where no page opens by itself", async (t) => {
+    const directory = join(real.profile, "tab");
+    const opened: string[] = [];
+    for (const path of ["/sign-in", "/"]) {
+      // Each knows nothing of the one before it.
+      const partition = new EnginePartition({ directory, name: "test", headless: true, portBoundCookies: false });
+      const { browser } = await partition.engine();
+      browser.on("Target.targetCreated", ({ targetInfo }) => opened.push(targetInfo.url));
+      const page = await real.openPage(t, site.url(path), { partition });
+      assert.equal(await run(page, "document.cookie"), "session=1");
+      await partition.end();
+    }
+    assert.deepEqual(opened, ["about:blank", "about:blank"]);
   });
 
   test("sees its title, keeps it from getting too small, and closes it if the desktop agrees", async (t) => {

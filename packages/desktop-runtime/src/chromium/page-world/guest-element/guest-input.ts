@@ -30,6 +30,10 @@ export function passOnMouse(surface: HTMLElement, field: HTMLElement, tell: Tell
       tell("pointer", { x, y, leave: type === "mouseleave" }),
     );
   }
+  // The browser sums up what the mouse does between two pictures, and a line that is drawn there would get corners.
+  surface.addEventListener("pointermove", (event) => {
+    if (event.buttons !== 0) for (const move of event.getCoalescedEvents().slice(0, -1)) input(pointerInput(move));
+  });
   for (const type of ["mousedown", "mouseup", "mousemove", "mouseleave"] as const) {
     surface.addEventListener(type, (event) => input(pointerInput(event)));
   }
@@ -56,6 +60,9 @@ export function passOnKeys(field: HTMLTextAreaElement, tell: Tell): void {
       else if (!held.delete(event.code)) return;
       if (type === "keydown" && isPasteKey(event)) return;
       input("Input.dispatchKeyEvent", keyInput(event));
+      if (type === "keydown" && event.altKey && event.key.length === 1) {
+        input("Input.dispatchKeyEvent", accessKeyInput(event));
+      }
       // The field itself takes part in compositions.
       if (!isComposed(event)) event.preventDefault();
     });
@@ -156,7 +163,7 @@ function isComposed({ isComposing, key }: KeyboardEvent): boolean {
 export function keyInput(event: KeyboardEvent): Protocol.Input.DispatchKeyEventRequest {
   const { key, code, ctrlKey, altKey, metaKey } = event;
   const isText = key.length === 1 && !ctrlKey && !altKey && !metaKey && !isComposed(event);
-  const text = key === "Enter" && !isComposed(event) ? (ctrlKey ? "\n" : "\r") : isText ? key : "";
+  const text = key === "Enter" && !altKey && !isComposed(event) ? (ctrlKey ? "\n" : "\r") : isText ? key : "";
   return {
     type: event.type === "keyup" ? "keyUp" : text === "" ? "rawKeyDown" : "keyDown",
     modifiers: modifiers(event),
@@ -168,6 +175,12 @@ export function keyInput(event: KeyboardEvent): Protocol.Input.DispatchKeyEventR
     isKeypad: event.location === KeyboardEvent.DOM_KEY_LOCATION_NUMPAD,
     autoRepeat: event.repeat,
   };
+}
+
+/** The engine looks for an access key when it hears a character. It writes none that comes with Alt. */
+function accessKeyInput(event: KeyboardEvent): Protocol.Input.DispatchKeyEventRequest {
+  const { key } = event;
+  return { type: "char", modifiers: modifiers(event), text: key, unmodifiedText: key, isSystemKey: true };
 }
 
 function modifiers({ altKey, ctrlKey, metaKey, shiftKey }: MouseEvent | KeyboardEvent): number {

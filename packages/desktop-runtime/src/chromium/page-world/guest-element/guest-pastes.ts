@@ -1,6 +1,6 @@
 /// <reference lib="dom" />
 import { type ClipboardContent, contentOf } from "../clipboard.ts";
-import { clipboardKey } from "../clipboard-keys.ts";
+import { PASTE_KEY } from "../clipboard-keys.ts";
 import { type GuestInput, isPasteKey, keyInput, type Tell } from "./guest-input.ts";
 
 /** What a person pastes. */
@@ -25,7 +25,7 @@ export function passOnPastes(field: HTMLElement, tell: Tell): void {
       contentOf(clipboardData).then((content): Pasted => ({ ...content, at })),
     );
     // A middle click pastes too.
-    const params = key === null ? clipboardKey("paste") : keyInput(key);
+    const params = key === null ? PASTE_KEY : keyInput(key);
     key = null;
     tell("input", { method: "Input.dispatchKeyEvent", params } as GuestInput);
   });

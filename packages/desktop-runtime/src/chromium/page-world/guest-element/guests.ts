@@ -3,7 +3,7 @@
 import type { Dragged } from "../guest-page/guest-drags.ts";
 import type { Hover } from "../guest-page/guest-hover.ts";
 import { onDesktop, tellDesktop } from "../line.ts";
-import { firstWord } from "../pieces.ts";
+import { firstWord, type GuestTidings, STEPS } from "../pieces.ts";
 import { DragPicture } from "./drag-picture.ts";
 import { passOnFocus, passOnKeys, passOnMouse } from "./guest-input.ts";
 import { inOrder, passOnPastes } from "./guest-pastes.ts";
@@ -52,35 +52,25 @@ export function showGuests(): void {
     }
   }).observe(document, { childList: true, subtree: true });
 
-  onDesktop("guest-attributes", (rest) => {
-    const [id, attributes] = firstWord(rest);
-    byId.get(id)?.describe(JSON.parse(attributes));
-  });
-  onDesktop("guest-frame", (rest) => {
-    const [id, frame] = firstWord(rest);
+  const hear = (kind: GuestTidings, listener: (guest: GuestView, rest: string) => void) =>
+    onDesktop(kind, (told) => {
+      const [id, rest] = firstWord(told);
+      const guest = byId.get(id);
+      if (guest !== undefined) listener(guest, rest);
+    });
+  hear("guest-attributes", (guest, attributes) => guest.describe(JSON.parse(attributes)));
+  hear("guest-frame", (guest, frame) => {
     const [size, picture] = firstWord(frame);
     const [width = 0, height = 0] = size.split("x").map(Number);
-    void byId.get(id)?.draw(picture, width, height);
+    void guest.draw(picture, width, height);
   });
-  onDesktop("guest-lost", (id) => byId.get(id)?.clear());
-  onDesktop("guest-closed", (id) => byId.get(id)?.close());
-  onDesktop("guest-file-refused", (id) => byId.get(id)?.refuseFile());
-  onDesktop("guest-hover", (rest) => {
-    const [id, look] = firstWord(rest);
-    byId.get(id)?.hover(JSON.parse(look));
-  });
-  onDesktop("guest-drag", (rest) => {
-    const [id, dragged] = firstWord(rest);
-    byId.get(id)?.drag(JSON.parse(dragged));
-  });
-  onDesktop("guest-picker", (rest) => {
-    const [id, picker] = firstWord(rest);
-    byId.get(id)?.picker.show(JSON.parse(picker));
-  });
-  onDesktop("guest-end", (rest) => {
-    const [id, isBackwards] = firstWord(rest);
-    byId.get(id)?.leave(isBackwards === "true");
-  });
+  hear("guest-lost", (guest) => guest.clear());
+  hear("guest-closed", (guest) => guest.close());
+  hear("guest-file-refused", (guest) => guest.refuseFile());
+  hear("guest-hover", (guest, look) => guest.hover(JSON.parse(look)));
+  hear("guest-drag", (guest, dragged) => guest.drag(JSON.parse(dragged)));
+  hear("guest-picker", (guest, picker) => guest.picker.show(JSON.parse(picker)));
+  hear("guest-end", (guest, isBackwards) => guest.leave(isBackwards === "true"));
 }
 
 class GuestView {
@@ -215,11 +205,16 @@ class GuestView {
     });
     views.observe(this.#element);
     document.addEventListener("visibilitychange", report, { signal });
+    const dark = matchMedia("(prefers-color-scheme: dark)");
+    const tellColours = () => this.#tell("colours", dark.matches ? "dark" : "light");
+    dark.addEventListener("change", tellColours, { signal });
+    // At once: many a page asks only while it loads.
+    tellColours();
     signal.addEventListener("abort", () => {
       for (const observer of [sources, sizes, views]) observer.disconnect();
     });
 
-    for (const step of ["back", "forward", "reload"]) {
+    for (const step of STEPS) {
       this.#element.addEventListener(`guest-${step}`, () => this.#tell("go", step), { signal });
     }
     this.#element.addEventListener("guest-close", () => this.#tell("close", null), { signal });

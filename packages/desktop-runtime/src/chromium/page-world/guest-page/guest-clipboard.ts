@@ -1,57 +1,58 @@
 /// <reference lib="dom" />
-import { contentOf, copy } from "../clipboard.ts";
-import { CLIPBOARD_KEYS } from "../clipboard-keys.ts";
+import { copy, NOTHING } from "../clipboard.ts";
+import { PASTE_KEY } from "../clipboard-keys.ts";
 import { tellDesktop } from "../line.ts";
-import { COPIED_EVENT } from "../page-events.ts";
+import { COPIED_EVENT, COPYING_EVENT } from "../page-events.ts";
 
-/** No person copies more, but a page may put any text in the place of what they copy. */
-const MAX_COPY_LENGTH = 50_000_000;
-
-/** In the clipboard while nothing was copied since the last copy began. */
-const NOTHING = "application/x-quillmoor-nothing";
+const MAX_SELECTION_LENGTH = 50_000_000;
 
 /**
- * The engine has a clipboard of its own. What is copied in the page is in there, just as any browser would have it; with a key
- * that only we hear, the desktop lets us read it.
+ * The engine has a clipboard of its own. What is copied in the page is in there, just as any browser would have it, and the
+ * desktop takes it from there.
  */
 export function lendClipboard(): void {
-  let key = 0;
   let isMiddle = false;
-  /** The desktop is still to read what was copied last. */
-  let isUnread = false;
-  const tellCopied = () => {
-    isUnread = true;
-    tellDesktop("copied", "");
+  /** What was copied last. A page that goes on copying is heard once for each time that the desktop has taken something. */
+  let last: "taken" | "copying" | "told" | "outdated" = "taken";
+  const tell = () => {
+    last = "told";
+    tellDesktop("copied");
   };
-
+  const begin = () => {
+    // Nothing may be selected, or the page forbids it: then the person has what they have copied before.
+    // Within a command of the page's, this was done before it.
+    if ((last === "taken" || last === "copying") && copy({ [NOTHING]: "-" })) last = "copying";
+  };
+  const end = () => {
+    if (last === "copying") tell();
+    else if (last === "told") last = "outdated";
+  };
+  Object.assign(globalThis, {
+    quillmoorTaken(): void {
+      if (last === "outdated") tell();
+      else last = "taken";
+    },
+  });
   for (const type of ["copy", "cut"] as const) {
     hear(type, () => {
-      // Nothing may be selected, or the page forbids it: then the person has what they have copied before.
-      if (!isUnread) copy({ [NOTHING]: "-" });
-      tellCopied();
+      begin();
+      end();
     });
   }
-  addEventListener(COPIED_EVENT, tellCopied, { capture: true });
+  addEventListener(COPYING_EVENT, begin, { capture: true });
+  addEventListener(COPIED_EVENT, end, { capture: true });
   hear("mouseup", ({ button }) => {
     isMiddle = button === 1;
   });
   hear("keydown", (event) => {
     isMiddle = false;
-    key = event.keyCode;
-    if (Object.values(CLIPBOARD_KEYS).includes(key)) event.stopImmediatePropagation();
+    if (event.keyCode === PASTE_KEY.windowsVirtualKeyCode) event.stopImmediatePropagation();
   });
   hear("paste", (event) => {
-    const isRead = key === CLIPBOARD_KEYS.read;
     // A middle click pastes what the person has selected last. The engine knows only of its own pages: the desktop brings it.
-    if (!isRead && !isMiddle) return;
+    if (!isMiddle) return;
     event.stopImmediatePropagation();
     event.preventDefault();
-    if (!isRead || event.clipboardData === null) return;
-    isUnread = false;
-    void contentOf(event.clipboardData).then((copied) => {
-      const content = JSON.stringify(copied);
-      if (!(NOTHING in copied.texts) && content.length <= MAX_COPY_LENGTH) tellDesktop("clipboard", content);
-    });
   });
 }
 
@@ -65,7 +66,7 @@ export function reportSelections(): void {
     const isNew = text !== last;
     last = text;
     // A password is nothing but dots here.
-    if (isSelecting && isNew && /[^•]/.test(text) && text.length <= MAX_COPY_LENGTH) tellDesktop("selected", text);
+    if (isSelecting && isNew && /[^•]/.test(text) && text.length <= MAX_SELECTION_LENGTH) tellDesktop("selected", text);
   };
   // After what the engine and the page do with it.
   const lookSoon = () => setTimeout(look);

@@ -15,7 +15,7 @@ export function reportHover(): void {
   const report = (event: MouseEvent) => {
     const [target] = event.composedPath();
     // What is in a frame tells of itself.
-    if (!(target instanceof Element) || target instanceof HTMLIFrameElement) return;
+    if (!event.isTrusted || !(target instanceof Element) || target instanceof HTMLIFrameElement) return;
     // Only after its own listeners have run has the page said what it does at this place.
     setTimeout(() => {
       const title = target.closest("[title]")?.getAttribute("title") ?? "";
@@ -24,7 +24,8 @@ export function reportHover(): void {
   };
   addEventListener("mousemove", report, { capture: true });
   // The same holds for whether it takes what is dragged.
-  const reportDrag = (event: DragEvent) => setTimeout(() => tell({ cursor: cursorOfDrag(event), title: "" }));
+  const reportDrag = (event: DragEvent) =>
+    event.isTrusted && setTimeout(() => tell({ cursor: cursorOfDrag(event), title: "" }));
   addEventListener("dragover", reportDrag, { capture: true });
 }
 

@@ -104,7 +104,7 @@ export function drawLists(): void {
   onOpened("select", (target) => {
     if (getComputedStyle(target).appearance === "base-select") return;
     opened = target;
-    tellDesktop("list", "");
+    tellDesktop("list");
   });
   Object.assign(globalThis, {
     quillmoorShowList(): void {

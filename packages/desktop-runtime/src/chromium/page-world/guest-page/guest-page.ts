@@ -6,6 +6,7 @@ import { reportDrags } from "./guest-drags.ts";
 import { followFocus, keepFieldOfFrame, reportEnds } from "./guest-focus.ts";
 import { reportHover } from "./guest-hover.ts";
 import { drawLists } from "./guest-lists.ts";
+import { turnNumbers } from "./guest-numbers.ts";
 import { lendPickers } from "./guest-pickers.ts";
 import { reportSteps } from "./guest-steps.ts";
 
@@ -17,9 +18,11 @@ export function serveAsGuest(): void {
   reportHover();
   drawLists();
   lendPickers();
+  turnNumbers();
   leaveFullScreenByEscape();
   reportDrags();
   reportSteps();
+  reportVideos();
   if (self !== top) {
     keepFieldOfFrame();
     reportPresses();
@@ -53,10 +56,16 @@ function leaveFullScreenByEscape(): void {
 
 /** The engine gives the mouse to whatever is under it, also when something in a frame is held. */
 function reportPresses(): void {
-  addEventListener("pointerdown", ({ isTrusted }) => isTrusted && tellDesktop("press", ""), { capture: true });
+  addEventListener("pointerdown", ({ isTrusted }) => isTrusted && tellDesktop("press"), { capture: true });
+}
+
+/** They tell of their time again and again while they play, and of nothing once they don't. */
+function reportVideos(): void {
+  const report = ({ target }: Event) => target instanceof HTMLVideoElement && tellDesktop("video");
+  addEventListener("timeupdate", report, { capture: true });
 }
 
 function reportFirstPaint(): void {
   // The first is called just before the page is painted, the second after it.
-  requestAnimationFrame(() => requestAnimationFrame(() => tellDesktop("painted", "")));
+  requestAnimationFrame(() => requestAnimationFrame(() => tellDesktop("painted")));
 }

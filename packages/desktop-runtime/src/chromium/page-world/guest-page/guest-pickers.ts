@@ -2,9 +2,11 @@
 import { tellDesktop } from "../line.ts";
 import { onOpened } from "./openings.ts";
 
-/** A field in which the person chooses a date, a time or a colour. */
+/** A field in which the person chooses a date, a time, a colour or one of the texts that it suggests. */
 export interface Picker {
   type: string;
+  /** Each with what is shown for it. */
+  suggested: [shown: string, text: string][];
   value: string;
   min: string;
   max: string;
@@ -22,6 +24,12 @@ export interface Picked {
   value: string;
 }
 
+/** Fields that suggest texts while the person writes. */
+export const WRITTEN = ["text", "search", "email", "url", "tel", "number"];
+
+/** As many as the engine itself shows. */
+const MAX_SUGGESTED = 512;
+
 /** Where a page has opened one unseen, it would take the person's keys. The page that shows this one opens its own instead. */
 export function lendPickers(): void {
   let field: HTMLInputElement;
@@ -30,20 +38,37 @@ export function lendPickers(): void {
     pressed = { x, y };
   };
   addEventListener("pointerdown", press, { capture: true });
-  onOpened("input", (opened) => {
+  const lend = (opened: HTMLInputElement, suggested: Picker["suggested"]) => {
     field = opened;
     const { type, value, min, max, step } = field;
     const { left, top, width, height } = field.getBoundingClientRect();
     const place = { left: left - pressed.x, top: top - pressed.y, width, height };
-    closeUnseen(field);
-    tellDesktop("picker", JSON.stringify({ type, value, min, max, step, ...place } satisfies Picker));
+    tellDesktop("picker", JSON.stringify({ type, suggested, value, min, max, step, ...place } satisfies Picker));
+  };
+  onOpened("input", (opened) => {
+    closeUnseen(opened);
+    lend(opened, []);
   });
+  // No field is open while it suggests something.
+  const suggest = (event: Event) => {
+    const [target] = event.composedPath();
+    if (!event.isTrusted || !(target instanceof HTMLInputElement) || !WRITTEN.includes(target.type)) return;
+    if (target.list !== null && !target.readOnly) lend(target, suggestions(target.list, target.value));
+  };
+  for (const type of ["click", "input"]) addEventListener(type, suggest, { capture: true });
   Object.assign(globalThis, {
     quillmoorPick({ event, value }: Picked): void {
       if (field.value !== value) field.value = value;
       field.dispatchEvent(new Event(event, { bubbles: true, composed: event === "input" }));
     },
   });
+}
+
+function suggestions({ options }: HTMLDataListElement, written: string): Picker["suggested"] {
+  return [...options]
+    .map(({ label, value }): [string, string] => [label, value])
+    .filter((option) => option.join("\n").toLowerCase().includes(written.toLowerCase()))
+    .slice(0, MAX_SUGGESTED);
 }
 
 /** A field of another kind of box is laid out anew: it loses what it has opened, and nothing else. */

@@ -1,6 +1,6 @@
 /// <reference lib="dom" />
-import type { Step } from "../../page/page-wish.ts";
 import { tellDesktop } from "../line.ts";
+import type { Step } from "../pieces.ts";
 
 /** The keys that lead back, forward, or to the same page once more in any browser. Here, the engine has no window that would hear them. */
 export function reportSteps(): void {
@@ -8,7 +8,7 @@ export function reportSteps(): void {
     const step = stepOf(event);
     if (step === null || event.repeat || !event.isTrusted) return;
     // When the page has heard it, too: it may keep the key for itself.
-    setTimeout(() => event.defaultPrevented || tellDesktop("go", JSON.stringify(step)));
+    setTimeout(() => event.defaultPrevented || tellDesktop("go", step));
   };
   addEventListener("keydown", follow, { capture: true });
 }

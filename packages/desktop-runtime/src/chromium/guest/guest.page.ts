@@ -1,0 +1,66 @@
+/// <reference lib="dom" />
+// What a guest's page needs in its own world. Runs before the page's code.
+import { COPIED_EVENT, COPYING_EVENT, DRAG_IMAGE_EVENT } from "../page-world/page-events.ts";
+
+const { setDragImage } = DataTransfer.prototype;
+
+/** Tells the page world what the page wants to be seen under the mouse. */
+DataTransfer.prototype.setDragImage = function (image, x, y) {
+  setDragImage.call(this, image, x, y);
+  // No other event brings an element to the page world.
+  dispatchEvent(new MouseEvent(DRAG_IMAGE_EVENT, { relatedTarget: image, clientX: x, clientY: y }));
+};
+
+const { execCommand } = Document.prototype;
+
+/** The engine runs no command within another. So when a page hears of this copy, it is too late to get ready for it. */
+Document.prototype.execCommand = function (command, ...rest) {
+  if (/^(copy|cut)$/i.test(command)) dispatchEvent(new Event(COPYING_EVENT));
+  return execCommand.call(this, command, ...rest);
+};
+
+// Absent from pages that came over an insecure line.
+if (typeof Clipboard !== "undefined") {
+  const { write, writeText } = Clipboard.prototype;
+  const copy = async (action: () => Promise<void>) => {
+    dispatchEvent(new Event(COPYING_EVENT));
+    await action();
+    dispatchEvent(new Event(COPIED_EVENT));
+  };
+  Clipboard.prototype.write = function (data) {
+    return copy(() => write.call(this, data));
+  };
+  Clipboard.prototype.writeText = function (data) {
+    return copy(() => writeText.call(this, data));
+  };
+}
+
+/** The command by which a page glides under the wheel leaves these out. Some editors scroll by nothing else. */
+const wheelDeltas: Record<string, (event: WheelEvent) => number> = {
+  wheelDelta: ({ deltaX, deltaY }) => deltaY || deltaX,
+  wheelDeltaX: ({ deltaX }) => deltaX,
+  wheelDeltaY: ({ deltaY }) => deltaY,
+};
+for (const [name, delta] of Object.entries(wheelDeltas)) {
+  Object.defineProperty(WheelEvent.prototype, name, {
+    get(this: WheelEvent) {
+      return Math.round(0 - delta(this));
+    },
+  });
+}
+
+/** No command tells the engine of Caps Lock. Its own key and each letter do. */
+let isCapsLocked = false;
+const hearCapsLock = ({ type, key, shiftKey }: KeyboardEvent) => {
+  const isUpper = key === key.toUpperCase();
+  if (key.length === 1 && isUpper !== (key === key.toLowerCase())) isCapsLocked = isUpper !== shiftKey;
+  // On Linux, also when that ends it.
+  else if (key === "CapsLock" && type === "keyup") isCapsLocked = true;
+};
+for (const type of ["keydown", "keyup"] as const) addEventListener(type, hearCapsLock, { capture: true });
+for (const { prototype } of [KeyboardEvent, MouseEvent]) {
+  const { getModifierState } = prototype;
+  prototype.getModifierState = function (name) {
+    return name === "CapsLock" ? isCapsLocked : getModifierState.call(this, name);
+  };
+}

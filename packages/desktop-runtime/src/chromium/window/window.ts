@@ -79,6 +79,13 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
       });
     });
     this.page.on("loaded", () => this.#change(touch));
+    this.page.on("rendererGone", () => {
+      // Chromium's "Reload" has the keys then, and leaves them to nobody.
+      const off = this.page.on("document", () => {
+        off();
+        this.#change(takeKeys);
+      });
+    });
     this.page.on("closeRequest", () => this.emit("closeRequest"));
     this.page.on("destroyed", () => this.#end());
     this.page.on("document", (document) => {

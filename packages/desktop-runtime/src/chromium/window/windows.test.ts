@@ -191,6 +191,18 @@ function testPerson(): void {
     await back;
   });
 
+  test("writes on in a page that has crashed, once it is reloaded", async (t) => {
+    const page = await real.openPage(t, site.url("/"));
+    await becomes(page, "document.hasFocus()");
+    const gone = new Promise<void>((resolve) => page.on("rendererGone", resolve));
+    page.debugger.send("Page.crash").catch(() => {});
+    await gone;
+    const back = new Promise<boolean>((resolve) => page.on("loaded", () => resolve(true)));
+    // Chromium's page about the crash has a button "Reload", which has the keys.
+    while (!(await Promise.race([back, pause(100)]))) xdotool("key", "Return");
+    await becomes(page, "document.hasFocus()");
+  });
+
   test("sees no other window than the one for which the desktop has looked at the screens", async (t) => {
     const seen = () => spawnSync("xdotool", ["search", "--onlyvisible", "--name", "."], { encoding: "utf8" }).stdout;
     while (seen() !== "") await pause(10);

@@ -4,13 +4,14 @@ import { once } from "node:events";
 import { globSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { test } from "node:test";
-import { shows, until } from "../apps/desktop/src/testing/test-machine.ts";
+import { end, shows, until } from "../apps/desktop/src/testing/test-machine.ts";
 import { missingForWindows, openDisplay } from "../packages/desktop-runtime/src/chromium/display.fixture.ts";
+import { enginesIn } from "../packages/desktop-runtime/src/chromium/real-runtime.fixture.ts";
 import { acquireProcessWriter } from "../packages/sqlite-node/src/writer-lock.ts";
 import { DrivenPage, drivenPath } from "../stand-ins/src/engine-driver.ts";
 import { createDirectory } from "../stand-ins/src/testing/test-server.ts";
 
-test("a person writes in the window, closes it, finds it again, and goes on at the terminal", {
+test("a person writes in the window, has it back after a crash, closes it, finds it again, and goes on at the terminal", {
   skip: missingForWindows() ?? false,
 }, async (context) => {
   context.after(await openDisplay());
@@ -31,6 +32,11 @@ test("a person writes in the window, closes it, finds it again, and goes on at t
   xdotool("key", "Return");
   await written.holds(shows('I have read "Good morning"'));
 
+  for (const engine of enginesIn(join(profile, "engine/main"))) end(engine);
+  const reopened = await page();
+  await reopened.holds(`${shows('I have read "Good morning"')} && document.hasFocus()`);
+  written.close();
+
   const isOpen = () => xdotool("search", "--onlyvisible", "--name", "^Quillmoor$") !== "";
   xdotool("key", "alt+F4");
   await until("closed window", () => !isOpen() || undefined);
@@ -38,8 +44,8 @@ test("a person writes in the window, closes it, finds it again, and goes on at t
   await second.ended;
   assert.match(second.said, /Quillmoor is open already/);
   await until("open window", () => isOpen() || undefined);
-  await written.holds(shows('I have read "Good morning"'));
-  written.close();
+  await reopened.holds(shows('I have read "Good morning"'));
+  reopened.close();
 
   first.press("\x03");
   await first.ended;
@@ -56,7 +62,8 @@ test("a person writes in the window, closes it, finds it again, and goes on at t
   assert.match(third.said, /Quillmoor's window needs a display/);
   third.press("\x03");
   await third.ended;
-  assert.doesNotMatch(first.said + second.said + third.said, /error/i);
+  const said = first.said.replace("[quillmoor runtime error] Chromium has ended (SIGKILL)", "");
+  assert.doesNotMatch(said + second.said + third.said, /error/i);
 });
 
 /** `npm start` with a terminal, as a person runs it. */

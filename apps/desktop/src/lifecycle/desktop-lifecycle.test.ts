@@ -1,5 +1,6 @@
 import assert from "node:assert/strict";
 import { test } from "node:test";
+import { setImmediate } from "node:timers/promises";
 import { FakeRuntime } from "@quillmoor/desktop-runtime/testing/fake-runtime";
 import { DesktopLifecycle, type DesktopLifecyclePorts, type QuitDecision } from "./desktop-lifecycle.ts";
 
@@ -88,6 +89,44 @@ test("a window that can't be made is tried again", async () => {
   await assert.rejects(lifecycle.showFirstWindow(), { message: "No daemon" });
   await lifecycle.show();
   assert.equal(attempts, 2);
+});
+
+test("a window that crashes comes back, but not again and again", async (t) => {
+  let now = 0;
+  t.mock.method(performance, "now", () => now);
+  const log = t.mock.method(console, "log", () => {}).mock;
+  const { runtime, lifecycle } = openLifecycle();
+  await lifecycle.showFirstWindow();
+  const crash = async () => {
+    runtime.windows[0]?.crash();
+    await setImmediate();
+    return runtime.windows.length;
+  };
+  assert.equal(await crash(), 1);
+  now += 59_999;
+  assert.deepEqual([await crash(), log.callCount()], [0, 1]);
+  await lifecycle.show();
+  now += 60_000;
+  assert.equal(await crash(), 1);
+
+  now += 60_000;
+  lifecycle.hide();
+  assert.equal(await crash(), 0, "nobody wants to see it");
+  await lifecycle.show();
+  const quitting = lifecycle.quit();
+  assert.equal(await crash(), 0);
+  await quitting;
+  assert.equal(log.callCount(), 1);
+});
+
+test("a window that crashes before its page is there comes back, too", async () => {
+  const { runtime, lifecycle } = openLifecycle({ loaded: never });
+  const shown = assert.rejects(lifecycle.showFirstWindow(), { message: "The page is gone" });
+  await lifecycle.syncDock();
+  runtime.windows[0]?.crash();
+  await shown;
+  await setImmediate();
+  assert.equal(runtime.windows.length, 1);
 });
 
 test("after a start that has failed nothing is shown, but the person can quit", async () => {

@@ -5,6 +5,10 @@ export type QuitSource = "tray" | "update" | "app";
 
 export type QuitDecision = "quit" | "hide" | "cancel";
 
+/** An engine that crashes again by then may do so without end. */
+const CRASHING_MS = 60_000;
+const CRASHED = "Quillmoor's window has crashed, and another npm start shows it again.";
+
 export interface DesktopLifecyclePorts {
   getWindow(): AppWindow | null;
   /** Done when the window's page has loaded. Makes none once the lifecycle is quitting. */
@@ -35,6 +39,8 @@ export class DesktopLifecycle {
   /** The show in progress, unless it was overtaken. */
   #opening: Promise<void> | undefined;
   #creating: Promise<void> | undefined;
+  #isHidden = false;
+  #lastCrash = Number.NEGATIVE_INFINITY;
   #confirming: Promise<void> | undefined;
   /** Withdraws the open question. */
   #question = new AbortController();
@@ -57,6 +63,7 @@ export class DesktopLifecycle {
   /** Done when the main window is there and shown. Fails when it can't be made; the next call tries again. */
   show(): Promise<void> {
     if (!this.#started || this.#quitting) return Promise.resolve();
+    this.#isHidden = false;
     if (this.#opening) return this.#opening;
     const opening = this.#open(++this.#visibilityRevision).finally(() => {
       if (this.#opening === opening) this.#opening = undefined;
@@ -67,6 +74,7 @@ export class DesktopLifecycle {
 
   hide(): void {
     if (this.#quitting) return;
+    this.#isHidden = true;
     this.#visibilityRevision += 1;
     this.#opening = undefined;
     this.#liveWindow()?.hide();
@@ -86,6 +94,7 @@ export class DesktopLifecycle {
       this.hide();
       return true;
     });
+    window.on("crashed", () => void this.#bringBack());
   }
 
   /** The start has failed. Until the process ends, which waits for the person to read why, nothing is shown any more. */
@@ -142,6 +151,23 @@ export class DesktopLifecycle {
       await this.#creating;
     }
     if (!overtaken()) this.#liveWindow()?.show();
+  }
+
+  /** Shows the window again that has crashed, but not again and again. One that was hidden waits for its next `show`. */
+  async #bringBack(): Promise<void> {
+    // Whoever made the window may not know yet that it is gone.
+    await this.#opening?.catch(() => {});
+    if (this.#quitting || this.#isHidden) return;
+    const now = performance.now();
+    const isAgain = now - this.#lastCrash < CRASHING_MS;
+    this.#lastCrash = now;
+    try {
+      if (isAgain) console.log(CRASHED);
+      else await this.show();
+    } catch (error) {
+      this.#ports.reportError(error);
+      console.log(CRASHED);
+    }
   }
 
   async #confirm(source: QuitSource): Promise<void> {

@@ -33,6 +33,8 @@ export interface WindowEvents {
   closeRequest(): Veto;
   /** Once, when it is gone. */
   closed(): void;
+  /** After `closed`: it went because its engine has crashed. */
+  crashed(): void;
   /** Gained or lost the focus, was shown or hidden. */
   lookChange(): void;
   /** Moved or resized. */

@@ -107,6 +107,15 @@ export class FakeWindow extends Emitter<WindowEvents> implements AppWindow {
     if (!this.emit("closeRequest")) this.destroy();
   }
 
+  /** Its engine crashes. */
+  crash(): void {
+    const off = this.on("closed", () => {
+      off();
+      this.emit("crashed");
+    });
+    this.destroy();
+  }
+
   focus(): void {
     if (this.focused) return;
     this.focused = true;

@@ -53,6 +53,7 @@ export class EngineProcess {
   readonly #environment: NodeJS.ProcessEnv;
   readonly #process: ChildProcess;
   #errors = "";
+  #isKilled = false;
 
   static async start(options: EngineOptions): Promise<EngineProcess> {
     const deadline = performance.now() + DIRECTORY_PATIENCE_MS;
@@ -144,7 +145,14 @@ export class EngineProcess {
     if (code !== 0) throw new Error(`Chromium opened no window (${code})`);
   }
 
+  /** Known once it has ended. One that has lost its screen ends with a code. */
+  async hasCrashed(): Promise<boolean> {
+    await this.#gone;
+    return this.#process.signalCode !== null && !this.#isKilled;
+  }
+
   #kill(): void {
+    this.#isKilled = true;
     try {
       process.kill(-this.#process.pid!, "SIGKILL");
     } catch {

@@ -40,12 +40,12 @@ test("a desktop that is killed leaves no engine, and the next one finds its cook
   await next.close();
 });
 
-test("an engine that is killed takes its pages with it, and the next one has the desktop's cookies", async (t) => {
+test("a killed engine takes its windows along, which tell why, and the next one has the desktop's cookies", async (t) => {
   const partition = real.runtime.partition();
   const cookie = { url: site.url("/"), name: "owner", value: "proof", httpOnly: true, sameSite: "strict" } as const;
   await partition.setCookie(cookie);
   const page = await real.openPage(t, site.url("/"));
-  const gone = new Promise<void>((resolve) => page.on("destroyed", resolve));
+  const gone = new Promise<void>((resolve) => page.window!.on("crashed", resolve));
   const open = assert.rejects(
     page.debugger.send("Runtime.evaluate", { expression: "new Promise(() => {})", awaitPromise: true }),
   );

@@ -274,6 +274,12 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
     this.focused = false;
     if (blurred) this.#blurred();
     this.emit("closed");
+    this.#tellCrash().catch(ignoreGone);
+  }
+
+  async #tellCrash(): Promise<void> {
+    const { browser, process } = await this.page.engine;
+    if (browser.ended && (await process.hasCrashed())) this.emit("crashed");
   }
 }
 

@@ -17,6 +17,7 @@ import { type PageServer, servePages } from "../../testing/serve-pages.ts";
 import { missingForWindows, openDisplay } from "../display.fixture.ts";
 import { EnginePartition } from "../engine/partition.ts";
 import { painted } from "../guest/guest.fixture.ts";
+import type { EnginePage } from "../page/page.ts";
 import { becomes, click, enginesIn, realRuntime, run } from "../real-runtime.fixture.ts";
 
 const missing = missingForWindows();
@@ -201,6 +202,17 @@ function testPerson(): void {
     // Chromium's page about the crash has a button "Reload", which has the keys.
     while (!(await Promise.race([back, pause(100)]))) xdotool("key", "Return");
     await becomes(page, "document.hasFocus()");
+  });
+
+  test("hears of no crash when the screen goes", async (t) => {
+    const kept = { ...process.env };
+    t.after(() => Object.assign(process.env, kept));
+    const closeScreen = await openDisplay();
+    const partition = real.runtime.partition(`persist:quillmoor-server-${"3".repeat(64)}`);
+    const page = await real.openPage(t, site.url("/"), { partition });
+    const { process: engine } = await (page as EnginePage).engine;
+    closeScreen();
+    assert.equal(await engine.hasCrashed(), false);
   });
 
   test("sees no other window than the one for which the desktop has looked at the screens", async (t) => {

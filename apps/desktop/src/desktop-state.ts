@@ -8,6 +8,7 @@ import type { ManagedDatabase } from "@quillmoor/sqlite-node/open";
 import type { BrowserGuests } from "./browser/browser-guests.ts";
 import type { BrowserPermissionPolicy } from "./browser/permissions/browser-permission-policy.ts";
 import type { DesktopLifecycle } from "./lifecycle/desktop-lifecycle.ts";
+import type { ToldOfCtrlC } from "./lifecycle/quit-guard.ts";
 import type { DesktopPowerSaveCoordinator } from "./power/desktop-power-save-coordinator.ts";
 import type { SleepBlocker } from "./power/sleep-blocker.ts";
 import type { DesktopProductSession } from "./product/desktop-product.ts";
@@ -89,6 +90,8 @@ export class DesktopState {
 
   tray: DesktopTray | null = null;
   desktopUpdates: DesktopUpdateCoordinator | null = null;
+  /** What the terminal was last told of another Ctrl+C. */
+  toldOfCtrlC: ToldOfCtrlC | null = null;
   /** Set by an update whose installer ends the process itself. */
   allowNativeQuitForUpdate = false;
 

@@ -1,7 +1,7 @@
 import type { DesktopState } from "../desktop-state.ts";
 import { readMenuBarOnly } from "../tray/tray-settings.ts";
 import { DesktopLifecycle } from "./desktop-lifecycle.ts";
-import { evaluateDesktopQuit } from "./quit-guard.ts";
+import { evaluateDesktopQuit, isAnotherCtrlC } from "./quit-guard.ts";
 import { stopRuntime } from "./stop-runtime.ts";
 
 export function createDesktopLifecycle(
@@ -28,13 +28,11 @@ export function createDesktopLifecycle(
 }
 
 /** The system's requests go through the lifecycle, but for the one with which an installer takes over. */
-export function handleQuitRequests(
-  desktop: Pick<DesktopState, "runtime" | "allowNativeQuitForUpdate" | "lifecycle">,
-): void {
+export function handleQuitRequests(desktop: DesktopState): void {
   desktop.runtime.on("quitRequest", (urgent) => {
     if (desktop.allowNativeQuitForUpdate) return false;
     // At log-out the kill follows soon, and no question is answered before.
-    const quit = urgent ? desktop.lifecycle.quit() : desktop.lifecycle.requestQuit("app");
+    const quit = urgent || isAnotherCtrlC(desktop) ? desktop.lifecycle.quit() : desktop.lifecycle.requestQuit("app");
     // It fails only where an update's hand-off has, which ends the process itself.
     quit.catch(() => {});
     return true;

@@ -42,6 +42,7 @@ export class DesktopLifecycle {
   #isHidden = false;
   #lastCrash = Number.NEGATIVE_INFINITY;
   #confirming: Promise<void> | undefined;
+  #quitSource: QuitSource = "app";
   /** Withdraws the open question. */
   #question = new AbortController();
   #stopping: Promise<void> | undefined;
@@ -106,8 +107,9 @@ export class DesktopLifecycle {
   requestQuit(source: QuitSource): Promise<void> {
     if (this.#stopping) return this.#stopping;
     // Who wants to quit once more has lost sight of the question, and gets it anew.
+    this.#quitSource = source;
     this.#question.abort();
-    this.#confirming ??= this.#confirm(source).finally(() => {
+    this.#confirming ??= this.#confirm().finally(() => {
       this.#confirming = undefined;
     });
     return this.#confirming;
@@ -170,9 +172,9 @@ export class DesktopLifecycle {
     }
   }
 
-  async #confirm(source: QuitSource): Promise<void> {
+  async #confirm(): Promise<void> {
     try {
-      const decision = await this.#ask(source);
+      const decision = await this.#ask();
       if (this.#stopping) return;
       if (decision === "quit") await this.quit();
       else if (decision === "hide") this.hide();
@@ -181,11 +183,11 @@ export class DesktopLifecycle {
     }
   }
 
-  async #ask(source: QuitSource): Promise<QuitDecision> {
+  async #ask(): Promise<QuitDecision> {
     for (;;) {
       this.#question = new AbortController();
       const { signal } = this.#question;
-      const decision = await this.#ports.confirmQuit(source, signal);
+      const decision = await this.#ports.confirmQuit(this.#quitSource, signal);
       if (!signal.aborted || decision !== "cancel" || this.#quitting) return decision;
     }
   }

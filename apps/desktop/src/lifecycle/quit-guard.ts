@@ -13,6 +13,22 @@ const TO_TERMINAL = {
   hide: "Quillmoor is at work, and goes on without its window. Another Ctrl-C here quits at once.",
 };
 
+/** What was at work when the terminal was told that another Ctrl+C quits at once. */
+export interface ToldOfCtrlC {
+  readonly relay: boolean;
+  readonly work: symbol | null;
+  isAsking: boolean;
+}
+
+/** Whether Ctrl+C quits at once: the terminal says so, and the question is still open or the same work goes on. */
+export function isAnotherCtrlC(desktop: DesktopState): boolean {
+  const { toldOfCtrlC: told, powerSave } = desktop;
+  if (told === null) return false;
+  return (
+    told.isAsking || (told.relay && isRelayUplink(desktop)) || (told.work !== null && told.work === powerSave.work)
+  );
+}
+
 /** Decides whether the desktop may quit, and asks the person before that would end something that runs. */
 export async function evaluateDesktopQuit(
   desktop: DesktopState,
@@ -28,9 +44,14 @@ export async function evaluateDesktopQuit(
   const relay = isRelayUplink(desktop);
   if (!relay && tasks === 0) return "quit";
   const behavior = readChoice(desktop.productStorage, BEHAVIOR_KEY, ["ask", "hide", "quit"]);
-  if (behavior !== "quit") console.log(TO_TERMINAL[behavior]);
-  if (behavior !== "ask") return behavior;
-  const { response, checkboxChecked } = await ask(desktop, whatToDo(desktop, relay, tasks), withdrawn);
+  if (behavior === "quit") return "quit";
+  console.log(TO_TERMINAL[behavior]);
+  const told: ToldOfCtrlC = { relay, work: desktop.powerSave.work, isAsking: behavior === "ask" };
+  desktop.toldOfCtrlC = told;
+  if (behavior === "hide") return "hide";
+  const { response, checkboxChecked } = await ask(desktop, whatToDo(desktop, relay, tasks), withdrawn).finally(() => {
+    told.isAsking = false;
+  });
   const decision = (["hide", "quit"] as const)[response];
   if (!decision) return "cancel";
   if (checkboxChecked) remember(desktop, decision);

@@ -21,6 +21,8 @@ export class DesktopPowerSaveCoordinator {
   readonly #onChange: () => void;
   /** The threads with a running turn: `bridge NUL host NUL thread`, since each bridge tells of its own. */
   readonly #activeThreads = new Set<string>();
+  /** Stands for all turns that run now; null while none does. What begins after a pause is another work. */
+  work: symbol | null = null;
   /** Whether we want the machine awake. The system may refuse, and isn't asked again at each frame. */
   #blocking = false;
   #release: NodeJS.Timeout | undefined;
@@ -72,6 +74,7 @@ export class DesktopPowerSaveCoordinator {
     this.#blocking &&= this.#blocker.held;
     const changed = !this.#activeThreads.has(thread) || !this.#blocking;
     this.#activeThreads.add(thread);
+    this.work ??= Symbol();
     this.#stayAwake();
     if (changed) this.#onChange();
   }
@@ -80,6 +83,7 @@ export class DesktopPowerSaveCoordinator {
     const gone = [...this.#activeThreads].filter(isGone);
     if (gone.length === 0) return;
     for (const thread of gone) this.#activeThreads.delete(thread);
+    if (this.#activeThreads.size === 0) this.work = null;
     // The next turn often follows at once.
     if (this.#activeThreads.size === 0 && this.#blocking) this.#sleepAfter(GRACE_MS);
     this.#onChange();

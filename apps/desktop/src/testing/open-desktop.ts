@@ -65,11 +65,12 @@ export async function openDesktop(
     desktop,
     exits,
     page: runtime.windows[0]!.page.side,
-    startTurn: (id: string) => startTurn(desktop, id),
+    startTurn: (id: string) => tellOfTurn(desktop, "turn/started", id),
+    endTurn: (id: string) => tellOfTurn(desktop, "turn/completed", id),
   };
 }
 
-function startTurn({ powerSave }: DesktopState, threadId: string): void {
-  const frame = JSON.stringify({ method: "turn/started", params: { threadId } });
+function tellOfTurn({ powerSave }: DesktopState, method: string, threadId: string): void {
+  const frame = JSON.stringify({ method, params: { threadId } });
   powerSave.observeDaemonPayload(1, { type: "host/frame", hostId: "local", frame });
 }

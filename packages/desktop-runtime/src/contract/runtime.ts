@@ -14,8 +14,8 @@ export interface RuntimeEvents {
    */
   secondLaunch(argv: string[]): Veto;
   /**
-   * SIGINT. Urgent are SIGTERM, SIGHUP, and a SIGINT within 10 s of the last. One within 0.5 s isn't told: npm doubles
-   * each. Unless prevented, the process ends with code 0.
+   * SIGINT, or urgent SIGTERM and SIGHUP. A SIGINT within 0.5 s of the last isn't told: npm doubles each. Unless prevented,
+   * the process ends with code 0.
    */
   quitRequest(urgent: boolean): Veto;
   /** Any window of the application lost the focus. */

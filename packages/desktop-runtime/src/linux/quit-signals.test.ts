@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { test } from "node:test";
 import { onQuitSignal } from "./quit-signals.ts";
 
-test("one Ctrl+C asks, its double is not heard, a later one and the system's signals are urgent", (t) => {
+test("one Ctrl+C asks, its double is not heard, a later one asks again, and the system's signals are urgent", (t) => {
   let now = 1000;
   t.mock.method(performance, "now", () => now);
   const exit = t.mock.method(process, "exit", (() => {}) as never);
@@ -21,10 +21,7 @@ test("one Ctrl+C asks, its double is not heard, a later one and the system's sig
   now += 481;
   process.emit("SIGINT", "SIGINT");
   process.emit("SIGTERM", "SIGTERM");
-  assert.deepEqual(heard, [false, true, true]);
-  now += 10_001;
-  process.emit("SIGINT", "SIGINT");
-  assert.equal(heard.pop(), false, "after a while, it only asks again");
+  assert.deepEqual(heard, [false, false, true]);
   assert.equal(exit.mock.callCount(), 0);
   prevented = false;
   process.emit("SIGHUP", "SIGHUP");

@@ -27,12 +27,20 @@ function lifecycleKind(code: number | null): SqliteLifecycleKind {
 const SQLITE_ERROR = 1;
 const SQLITE_BUSY = 5;
 const SQLITE_LOCKED = 6;
+const SQLITE_CORRUPT = 11;
 const SQLITE_CONSTRAINT = 19;
+const SQLITE_NOTADB = 26;
 
 /** The low 8 bits of SQLite's extended result code; null for an error that didn't come from SQLite. */
 export function primaryResultCode(error: unknown): number | null {
   const code = (error as { errcode?: unknown } | null | undefined)?.errcode;
   return typeof code === "number" ? code & 255 : null;
+}
+
+/** Whether the file isn't what SQLite has written. */
+export function isDamage(error: unknown): boolean {
+  const code = primaryResultCode(error);
+  return code === SQLITE_CORRUPT || code === SQLITE_NOTADB;
 }
 
 export function isBusy(error: unknown): boolean {

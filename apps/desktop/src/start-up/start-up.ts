@@ -1,12 +1,14 @@
 import { remoteServerOrigin } from "@quillmoor/app-host-protocol/remote-server";
 import { QuillmoorDaemonClientManager } from "@quillmoor/daemon-ipc/daemon-client-manager";
 import { WRITING_REFUSALS, writingFailure } from "@quillmoor/private-files/writing-failure";
+import { SqliteLifecycleError } from "@quillmoor/sqlite-node/errors";
 import { openDesktopSettings, receiveProductUrl } from "../bridge/product-urls.ts";
 import type { DesktopState } from "../desktop-state.ts";
 import { handleQuitRequests } from "../lifecycle/create-lifecycle.ts";
 import { applyStoredLocale } from "../locales/desktop-locale.ts";
 import { instanceEndpoint, prepareDesktopDirectories } from "../profile/prepare-directories.ts";
 import { startRelayStatusPolling } from "../relay/relay-status.ts";
+import { explainStorageFailure } from "../storage/desktop-client-storage.ts";
 import { createDesktopTray } from "../tray/desktop-tray.ts";
 import { startDesktopUpdates } from "../updates/desktop-updates.ts";
 import { setMainPagePermissions } from "../windows/main-page-permissions.ts";
@@ -67,6 +69,7 @@ function reasonOf(error: unknown, profile: string): string {
   // On a full disk, what fails first says little about it, and the daemon's log stays empty.
   const codes = [code, writingFailure(profile)];
   if (codes.includes("ENOSPC") || codes.includes("EDQUOT")) return `There is no space left on the disk of ${profile}.`;
+  if (path !== undefined && error instanceof SqliteLifecycleError) return explainStorageFailure(path, error);
   if (path !== undefined && code in WRITING_REFUSALS) return `Quillmoor can't open ${path}: ${WRITING_REFUSALS[code]}.`;
   return isOfSystem(error) ? message : `${message}\n\n${stack}`;
 }

@@ -154,13 +154,11 @@ for (const [why, change, file, kind, message] of [
     "This owner requires a database migration ledger",
   ],
 ] as [string, (directory: string) => void, string, string, string | RegExp][]) {
-  test(`the start is refused, and its log names the file, when ${why}`, (t) => {
-    const log = t.mock.method(console, "error", () => {}).mock;
+  test(`the start is refused, and the failure names the file, when ${why}`, (t) => {
     const directory = temporaryDirectory(t);
     change(directory);
-    assert.throws(() => openDesktopClientStorage(directory), { name: "SqliteLifecycleError", kind, message });
-    assert.equal(log.callCount(), 1);
-    assert.ok(String(log.calls[0]!.arguments[0]).includes(join(directory, file)));
+    const failure = { name: "SqliteLifecycleError", kind, message, path: join(directory, file) };
+    assert.throws(() => openDesktopClientStorage(directory), failure);
   });
 }
 

@@ -1,7 +1,7 @@
 /// <reference lib="es2026.json" />
 import { createHash } from "node:crypto";
 import { existsSync } from "node:fs";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import type { DatabaseSync, SQLOutputValue } from "node:sqlite";
 import { DESKTOP_STORES } from "@quillmoor/document-storage/desktop-stores";
 import {
@@ -10,7 +10,8 @@ import {
   openDocumentDatabase,
   openUiPreferencesDatabase,
 } from "@quillmoor/document-storage/older-desktop-stores";
-import { SqliteLifecycleError } from "@quillmoor/sqlite-node/errors";
+import { WRITING_REFUSALS } from "@quillmoor/private-files/writing-failure";
+import { isDamage, SqliteLifecycleError } from "@quillmoor/sqlite-node/errors";
 import { type ManagedDatabase, openManagedDatabase } from "@quillmoor/sqlite-node/open";
 import { retireManagedDatabase } from "@quillmoor/sqlite-node/retirement";
 import { transaction } from "@quillmoor/sqlite-node/sql-database";
@@ -155,12 +156,24 @@ function digestOf(rows: Iterable<Row>, take: (row: Row) => void = () => {}): str
   return hash.update("]").digest("hex");
 }
 
-/** The failures of the store kernel name no file, and these end the start: whoever looks for the reason needs it. */
+/** A failure of the store kernel names no file. */
 function namingFile<Result>(path: string, action: () => Result): Result {
   try {
     return action();
   } catch (error) {
-    console.error(`[quillmoor desktop storage] ${path}: ${(error as Error).message}`);
-    throw error;
+    throw Object.assign(error as Error, { path });
   }
+}
+
+/** Why a file has kept the database from being opened, and what a person can do about it. */
+export function explainStorageFailure(path: string, { kind, message, cause }: SqliteLifecycleError): string {
+  const { code = "", message: reason = message } = (cause ?? {}) as Partial<NodeJS.ErrnoException>;
+  const failure = `Quillmoor can't open ${path}`;
+  if (code in WRITING_REFUSALS) return `${failure}: ${WRITING_REFUSALS[code]}.`;
+  if (kind === "busy") return `${failure}: another program uses it.`;
+  // The marks in the older files look like that, too.
+  const isNewer = kind === "newer-schema" && basename(path) === DESKTOP_CLIENT_DATABASE;
+  if (isNewer) return `${failure}: a newer Quillmoor has written it. Start that one.`;
+  const remedy = "Put back a copy of it, or move it away to start without the drafts and settings in it.";
+  return `${failure}: ${isDamage(cause) ? "it is damaged" : reason}. ${remedy}`;
 }

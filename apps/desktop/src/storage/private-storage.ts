@@ -140,7 +140,8 @@ function checkDirectory(directory: string, create: boolean): boolean {
     if (!create) return false;
     mkdirSync(directory, { recursive: true, mode: 0o700 });
   } else if (!stats.isDirectory() || (process.getuid && stats.uid !== process.getuid())) {
-    throw new Error("Invalid private storage directory");
+    const code = stats.isDirectory() ? "EPERM" : "ENOTDIR";
+    throw Object.assign(new Error("Invalid private storage directory"), { code, path: directory });
   }
   chmodSync(directory, 0o700);
   return true;

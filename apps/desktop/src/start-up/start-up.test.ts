@@ -67,7 +67,8 @@ for (const name of ["runtime", "private-storage"]) {
   });
 }
 
-const REMEDY = "Put back a copy of it, or move it away to start without the drafts and settings in it.";
+const REMEDY =
+  "Put back a copy of it, or move quillmoor-desktop.sqlite* away to start without the drafts and settings in it.";
 
 for (const [what, damage, reason] of [
   ["holds something else", (file) => writeFileSync(file, "x".repeat(5000)), `it is damaged. ${REMEDY}`],
@@ -75,7 +76,7 @@ for (const [what, damage, reason] of [
   ["has a damaged page", (file) => overwrite(file, 4096), `it is damaged. ${REMEDY}`],
   ["is a directory", replaceByDirectory, `unable to open database file. ${REMEDY}`],
   ["comes from a newer version", addMigration, "a newer Quillmoor has written it. Start that one."],
-  ["is gone, and an older file isn't", leaveOlderFile, /quillmoor-ui.sqlite: .* or move it away/],
+  ["is gone, and an older file isn't", leaveOlderFile, /quillmoor-ui.sqlite: .* or move quillmoor-ui.sqlite\* away/],
 ] as [string, (file: string) => unknown, string | RegExp][]) {
   test(`a start says what to do when its database ${what}, and no more`, async (context) => {
     const { desktop, runtime, profile } = loadProfile(context);

@@ -174,6 +174,7 @@ export function explainStorageFailure(path: string, { kind, message, cause }: Sq
   // The marks in the older files look like that, too.
   const isNewer = kind === "newer-schema" && basename(path) === DESKTOP_CLIENT_DATABASE;
   if (isNewer) return `${failure}: a newer Quillmoor has written it. Start that one.`;
-  const remedy = "Put back a copy of it, or move it away to start without the drafts and settings in it.";
+  // A new one doesn't begin while the journal or a backup of the old one is there.
+  const remedy = `Put back a copy of it, or move ${basename(path)}* away to start without the drafts and settings in it.`;
   return `${failure}: ${isDamage(cause) ? "it is damaged" : reason}. ${remedy}`;
 }

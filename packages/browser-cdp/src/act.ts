@@ -22,20 +22,19 @@ export async function click(call: OperationCall, input: AutomationInputs["click"
 export async function fill(call: OperationCall, input: AutomationInputs["fill"]): Promise<void> {
   const { reference, objectId, check } = await findElement(call, input, true);
   const { world } = reference;
-  const assertFocused = async (message: string) => {
-    if (!(await call.value(world, "focused", [], objectId))) throw failure("ELEMENT_NOT_ACTIONABLE", message);
+  const assertFocused = (isFocused: boolean, message: string) => {
+    if (!isFocused) throw failure("ELEMENT_NOT_ACTIONABLE", message);
   };
   // The focus would scroll there too, but then the row could change until the text comes.
   await bringIntoView(call, world, objectId);
   await check();
   await call.send("DOM.focus", { objectId }, world.session);
   await call.render();
-  await assertFocused("Browser element did not retain focus");
+  assertFocused(await call.value(world, "focused", [], objectId), "Browser element did not retain focus");
   await call.value(world, "selectContents", [], objectId);
   // With the focus, some fields lose the title or the placeholder by which they were known.
   await check(null);
-  await assertFocused("Browser element lost focus");
-  await call.send("Input.insertText", { text: input.value }, "");
+  assertFocused(await call.value(world, "write", [input.value], objectId), "Browser element lost focus");
   // Many fields take their text only when a key is let go. This one stands for whole words, as on a phone.
   const release = { type: "keyUp", key: "Unidentified", windowsVirtualKeyCode: 229 } as const;
   await ifPossible(call.send("Input.dispatchKeyEvent", release, ""));

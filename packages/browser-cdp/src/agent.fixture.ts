@@ -8,8 +8,8 @@ export class Agent {
   readonly page: Page;
   readonly owner: GuestCdpOwner;
   readonly automation: CdpAutomation;
-  /** Called right before each command of the automation goes out. */
-  onCommand: ((...command: Parameters<GuestCdpOwner["send"]>) => void) | null = null;
+  /** Called right before each command of the automation goes out, which waits for it. */
+  onCommand: ((...command: Parameters<GuestCdpOwner["send"]>) => unknown) | null = null;
 
   static async in(page: Page): Promise<Agent> {
     const agent = new Agent(page);
@@ -26,8 +26,8 @@ export class Agent {
       instanceId: `test-${page.id}`,
       transport: {
         subscribe: (listen) => this.owner.subscribe(listen),
-        send: (...command) => {
-          this.onCommand?.(...command);
+        send: async (...command) => {
+          await this.onCommand?.(...command);
           return this.owner.send(...command);
         },
       },

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import type { IncomingMessage, ServerResponse } from "node:http";
 import { test } from "node:test";
-import { Agent } from "./agent.fixture.ts";
+import { Agent, endOf } from "./agent.fixture.ts";
 import type { AutomationInvocation } from "./automation.ts";
 import { pagesForTests } from "./real-pages.fixture.ts";
 
@@ -76,6 +76,27 @@ test("nothing is typed when the field gives the focus away", async () => {
     outcome: "unknown",
   });
   assert.equal(await agent.read(), "Shy: \nOther: ");
+});
+
+test("a frame of another site that takes the focus at the last moment gets no text", async () => {
+  const field = (name: string) => `<input placeholder="${name}">`;
+  const frame = (name: string) => `<iframe src="${real.serve(field(name), `${name}.localhost`)}"></iframe>`;
+  const run = (expression: string, session?: string) =>
+    agent.owner.send("Runtime.evaluate", { expression, awaitPromise: true }, session);
+  await agent.page.load(real.serve(field("page") + frame("thief")));
+  const element = await agent.find("page");
+  const [thief] = agent.owner.targetSessions();
+  agent.onCommand = async (_method, params) => {
+    if (!JSON.stringify(params ?? {}).includes("my text")) return;
+    await run(`document.querySelector("input").focus()`, thief!.sessionId);
+    await run(`new Promise((resolve) => {
+      const look = () => (document.activeElement.tagName === "IFRAME" ? resolve() : setTimeout(look));
+      look();
+    })`);
+  };
+  assert.equal(await endOf(agent.automation.fill({ ...element, value: "my text" })), "ELEMENT_NOT_ACTIONABLE");
+  agent.onCommand = null;
+  assert.equal(await agent.read(), "page: \nthief: ");
 });
 
 test("keys and the wheel reach the page", async () => {

@@ -25,6 +25,9 @@ type ElementProblem = "STALE_REF" | "ELEMENT_NOT_ACTIONABLE" | "POLICY_BLOCKED" 
 const scrollIntoView = method(Element, "scrollIntoView");
 const getSelection = method(Document, "getSelection");
 const hasFocus = method(Document, "hasFocus");
+const createEvent = method(Document, "createEvent");
+const execCommand = method(Document, "execCommand");
+const dispatch = method(EventTarget, "dispatchEvent");
 
 const functions = {
   viewport(): { width: number; height: number; scale: number } {
@@ -105,6 +108,22 @@ const functions = {
     if (isEditableContent(this)) getSelection(document)?.selectAllChildren(this);
     else (property(this, "select") as () => void).call(this);
     return null;
+  },
+
+  /**
+   * Puts a text in the place of what is selected in a field. Sent as input, it would go to whatever frame has the focus by
+   * then, and a frame of another site can take it at any moment. False when the field has lost it.
+   */
+  write(this: Element, text: string): boolean {
+    const bubbles = { bubbles: true, cancelable: true, composed: true };
+    const before = new InputEvent("beforeinput", { ...bubbles, inputType: "insertText", data: text });
+    const typed = createEvent(document, "TextEvent") as TextEvent;
+    typed.initTextEvent("textInput", true, true, window, text);
+    // Many editors write for themselves, and some fields refuse what doesn't fit.
+    if (![before, typed].every((event) => dispatch(this, event))) return true;
+    if (!isWithin(focusedElement(), this)) return false;
+    execCommand(document, "insertText", false, text);
+    return true;
   },
 
   /** `frames` are elements that show frames, or null where one has gone. `seen` says which of them people see. */

@@ -1,4 +1,4 @@
-import { join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { closeAll } from "@quillmoor/worker-owner/close-all";
 import { BridgeChannels } from "../bridge-channels.ts";
 import type { Rect } from "../contract/geometry.ts";
@@ -9,7 +9,10 @@ import { Emitter } from "../emitter.ts";
 import { PrimarySelection } from "../linux/primary-selection.ts";
 import { hasDisplay } from "../linux/programs.ts";
 import { partitionDirectory } from "../partition-directory.ts";
-import { EnginePartition } from "./engine/partition.ts";
+import { EngineHost } from "./engine/engine-host.ts";
+import { EngineProfile } from "./engine/engine-profile.ts";
+import { OwnEngine } from "./engine/own-engine.ts";
+import { EnginePartition, type PartitionStorage } from "./engine/partition.ts";
 import { allowGuests } from "./guest/guests.ts";
 import { PersonClipboard } from "./guest/person-clipboard.ts";
 import type { EnginePage } from "./page/page.ts";
@@ -28,6 +31,8 @@ export class Chromium extends Emitter<Pick<RuntimeEvents, "windowBlur">> {
   readonly #windows = new Set<EngineWindow>();
   readonly #partitions = new Map<string, EnginePartition>();
   #profile: string | null = null;
+  /** The engine of all tabs. */
+  #tabs: EngineHost | null = null;
 
   constructor(name: string) {
     super();
@@ -57,14 +62,18 @@ export class Chromium extends Emitter<Pick<RuntimeEvents, "windowBlur">> {
     const known = this.#partitions.get(place);
     if (known !== undefined) return known;
     if (this.#profile === null) throw new Error("There are no partitions before the profile is taken");
-    const partition = new EnginePartition({
-      directory: join(this.#profile, place),
-      name: this.#name,
-      headless: !hasDisplay() || place.startsWith("engine/browser-"),
-      portBoundCookies: name === undefined,
-    });
+    const partition = new EnginePartition(this.#storageAt(join(this.#profile, place), name));
     this.#partitions.set(place, partition);
     return partition;
+  }
+
+  /** All tabs share one engine. Their pages are seen in a window of another one. */
+  #storageAt(directory: string, name: string | undefined): PartitionStorage {
+    const options = { name: this.#name, portBoundCookies: name === undefined };
+    if (!hasDisplay()) return new OwnEngine({ ...options, directory, screen: "none" });
+    if (!basename(directory).startsWith("browser-")) return new OwnEngine({ ...options, directory, screen: "person" });
+    this.#tabs ??= new EngineHost({ ...options, directory: dirname(directory), screen: "unseen" });
+    return new EngineProfile(this.#tabs, basename(directory));
   }
 
   createWindow(options: WindowOptions): EngineWindow {

@@ -7,19 +7,22 @@ import type { Page } from "../contract/page.ts";
 import type { WindowOptions } from "../contract/window.ts";
 import { type OpenRuntime, openDesktopRuntime } from "../open.ts";
 import { useTestEngine } from "../testing/test-engine.ts";
+import { openDisplay } from "./display.fixture.ts";
 
-/** One runtime for all tests of a file, on the tests' engine if nothing else is prepared. */
-export function realRuntime(prepare: () => Promise<unknown> = useTestEngine) {
+/** One runtime for all tests of a file, on the tests' engine if nothing else is prepared. What `prepare` gives ends that. */
+export function realRuntime(prepare: () => Promise<unknown> = useEngine) {
   const profile = mkdtempSync(join(tmpdir(), "quillmoor-runtime-"));
   let runtime: OpenRuntime;
+  let prepared: unknown;
 
   before(async () => {
-    await prepare();
+    prepared = await prepare();
     runtime = await openDesktopRuntime("quillmoor-test");
     await runtime.takeProfile(profile, join(profile, "desktop.sock"));
   });
   after(async () => {
     await runtime?.close();
+    if (typeof prepared === "function") prepared();
     rmSync(profile, { recursive: true, force: true });
   });
 
@@ -48,6 +51,11 @@ export function realRuntime(prepare: () => Promise<unknown> = useTestEngine) {
     },
   };
 }
+
+/** Whether the person's own Chromium is tried, with real windows, in the place of the tests' engine. */
+export const isInstalled = process.env.QUILLMOOR_TEST_ENGINE === "installed";
+
+const useEngine = () => (isInstalled ? openDisplay() : useTestEngine());
 
 /** The value of a script in the page. */
 export async function run(page: Page, expression: string): Promise<unknown> {

@@ -48,7 +48,7 @@ async function open(engine: Engine): Promise<Session> {
   });
   const permit = (allowWithoutSanitization: boolean) => {
     const permission = { name: "clipboard-write", allowWithoutSanitization };
-    return engine.browser.send("Browser.setPermission", { permission, origin: OWN_ADDRESS, setting: "granted" });
+    return engine.setPermission(page, undefined, { permission, origin: OWN_ADDRESS, setting: "granted" });
   };
   await Promise.all([
     // A page without the focus may not write.

@@ -1,6 +1,6 @@
 // What Chromium remembers from one window or start to the next, and shouldn't.
 import { createHash } from "node:crypto";
-import { readFileSync, readlinkSync, rmSync } from "node:fs";
+import { existsSync, readFileSync, readlinkSync, renameSync, rmSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { hostname } from "node:os";
 import { join } from "node:path";
@@ -8,10 +8,16 @@ import { replacePrivateFile } from "@quillmoor/private-files/private-files";
 
 const WINDOW_ADDRESS = "data:text/html,<title>Quillmoor</title><meta%20name=color-scheme%20content='light%20dark'>";
 
+/** No page is opened at "about:blank" from outside. */
+const EMPTY_ADDRESS = "data:text/html,<!--quillmoor-";
+
 export const CRASH_REPORTS = "Crash Reports";
 
 /** Each start and each window leaves 4 MB of statistics, which only an engine that runs for long deletes itself. */
 const REPORTS = ["BrowserMetrics", "DeferredBrowserMetrics", CRASH_REPORTS];
+
+/** What Chromium calls the restriction of all downloads. */
+const NO_DOWNLOADS = 3;
 
 interface State {
   auth?: { schemes?: string };
@@ -22,6 +28,9 @@ interface Preferences {
   browser?: { app_window_placement?: Record<string, { maximized?: boolean }> };
   session?: { restore_on_startup?: number };
   translate?: { enabled?: boolean };
+  autofill?: { profile_enabled?: boolean; credit_card_enabled?: boolean };
+  credentials_enable_service?: boolean;
+  download_restrictions?: number;
 }
 
 /** A name that no other window at the screen has. Those of an engine are numbered from 0. */
@@ -37,19 +46,27 @@ export function windowAddress(name: string): string {
   return `${WINDOW_ADDRESS}<!--${name}-->`;
 }
 
-/** Whether a window shows no more than that with which it began. */
-export function isEmptyWindow(url: string): boolean {
-  return url === "about:blank" || url.startsWith(WINDOW_ADDRESS);
+/** Where a page begins that is drawn unseen. */
+export function emptyAddress(name: string): string {
+  return `${EMPTY_ADDRESS}${name}-->`;
+}
+
+/** Whether a page shows no more than that with which it began. */
+export function isEmptyPage(url: string): boolean {
+  return url === "about:blank" || url.startsWith(WINDOW_ADDRESS) || url.startsWith(EMPTY_ADDRESS);
 }
 
 /**
  * Every start begins without zoom, which is kept for each host. Of the windows only the first one's place is kept, and none
  * opens maximised: a slow window manager would do that only after it was put into its place.
  */
-export function forgetLooks(directory: string): void {
+export function prepareWindows(directory: string): void {
   const first = windowName(directory, 0);
   rewrite<Preferences>(join(directory, "Default", "Preferences"), (preferences) => {
     delete preferences.partition?.per_host_zoom_levels;
+    // Else the engine offers to translate a workbench in another language than its own. That lies over the workbench's
+    // buttons, takes the keys, and sends the conversation to a stranger's server.
+    preferences.translate = { ...preferences.translate, enabled: false };
     const places = preferences.browser?.app_window_placement ?? {};
     for (const [address, place] of Object.entries(places)) {
       if (address.includes(first)) place.maximized = false;
@@ -68,23 +85,31 @@ export function askForNoPassword(directory: string): void {
   });
 }
 
-/** A person's tabs come back after a restart. As in any browser that opens its last pages again, nobody is signed out by it. */
-export async function keepSession(directory: string): Promise<void> {
-  rewrite<Preferences>(join(directory, "Default", "Preferences"), (preferences) => {
+/** What an engine keeps of pages that it draws unseen. It offers them nothing: that would take the person's keys. */
+export async function preparePages(profile: string): Promise<void> {
+  rewrite<Preferences>(join(profile, "Preferences"), (preferences) => {
+    delete preferences.partition?.per_host_zoom_levels;
+    preferences.translate = { ...preferences.translate, enabled: false };
+    preferences.autofill = { ...preferences.autofill, profile_enabled: false, credit_card_enabled: false };
+    preferences.credentials_enable_service = false;
+    preferences.download_restrictions = NO_DOWNLOADS;
+    // A person's tabs come back after a restart. As in any browser that opens its last pages again, nobody is signed out by it.
     preferences.session = { ...preferences.session, restore_on_startup: 1 };
   });
   // The pages themselves are for the desktop to open.
-  await forget(join(directory, "Default"), ["Sessions", "Sessions_Encrypted"]);
+  await forget(profile, ["Sessions", "Sessions_Encrypted"]);
 }
 
 /**
- * Else an engine offers to translate a workbench in another language than its own. That lies over the workbench's buttons,
- * takes the keys, and sends the conversation to a stranger's server.
+ * Each tab once had an engine of its own, which kept what sites store one level further down. A crash may come between any two
+ * of these steps.
  */
-export function offerNoTranslation(directory: string): void {
-  rewrite<Preferences>(join(directory, "Default", "Preferences"), (preferences) => {
-    preferences.translate = { ...preferences.translate, enabled: false };
-  });
+export async function moveUpFromOwnEngine(profile: string): Promise<void> {
+  const old = `${profile}.old`;
+  if (existsSync(join(profile, "Default"))) renameSync(profile, old);
+  if (!existsSync(old)) return;
+  if (!existsSync(profile)) renameSync(join(old, "Default"), profile);
+  await rm(old, { recursive: true, force: true });
 }
 
 /**

@@ -8,25 +8,31 @@ import { utf8Environment } from "../../linux/utf8-environment.ts";
 import {
   askForNoPassword,
   CRASH_REPORTS,
-  forgetLooks,
   forgetOtherComputer,
   forgetReports,
-  keepSession,
-  offerNoTranslation,
+  preparePages,
+  prepareWindows,
 } from "./engine-memory.ts";
 import { findEngine } from "./find-engine.ts";
 import { PipeClient } from "./pipe-client.ts";
+
+/**
+ * Where an engine draws its pages:
+ *
+ * - in windows at the person's screen;
+ * - unseen, with a profile for each tab;
+ * - nowhere, where there is no screen: the tests run there, on an engine that knows neither windows nor profiles.
+ */
+export type Screen = "person" | "unseen" | "none";
 
 export interface EngineOptions {
   /** Where it keeps everything; no two engines may share it. */
   directory: string;
   /** The program's name, by which the system groups its windows. */
   name: string;
-  headless: boolean;
+  screen: Screen;
   /** For each port of a host cookies of its own. */
   portBoundCookies: boolean;
-  /** Without windows, a page may close itself, whatever was shown in its place before. */
-  pagesMayClose?: boolean;
 }
 
 /** An engine that hasn't given its first answer by then never will. One that finds a hanging engine needs over 20 s. */
@@ -58,12 +64,12 @@ export class EngineProcess {
   static async start(options: EngineOptions): Promise<EngineProcess> {
     const deadline = performance.now() + DIRECTORY_PATIENCE_MS;
     mkdirSync(options.directory, { recursive: true, mode: 0o700 });
-    forgetLooks(options.directory);
     forgetOtherComputer(options.directory);
-    offerNoTranslation(options.directory);
-    if (options.headless) {
+    if (options.screen === "person") {
+      prepareWindows(options.directory);
+    } else {
       askForNoPassword(options.directory);
-      await keepSession(options.directory);
+      await preparePages(join(options.directory, "Default"));
     }
     for (;;) {
       const engine = new EngineProcess(options);
@@ -101,6 +107,7 @@ export class EngineProcess {
     this.options = options;
     // Else it writes of crashes in the person's own profile, wherever its data is.
     this.#environment = { ...utf8Environment(), BREAKPAD_DUMP_LOCATION: join(options.directory, CRASH_REPORTS) };
+    if (options.screen !== "person") for (const name of ["DISPLAY", "WAYLAND_DISPLAY"]) delete this.#environment[name];
     this.#process = spawn(executable, engineArguments(options), {
       env: this.#environment,
       stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
@@ -131,11 +138,10 @@ export class EngineProcess {
   }
 
   /** Opens one more window: the engine that has the directory takes the request over. */
-  async openWindow(address: string): Promise<void> {
-    const { directory, name } = this.options;
-    const options = [`--user-data-dir=${directory}`, `--class=${name}`, `--app=${address}`, ...unboxedForRoot()];
+  async openWindow(address: string, profile = "Default"): Promise<void> {
+    const options = [...commonArguments(this.options), `--profile-directory=${profile}`, `--app=${address}`];
     // Alone with the directory, it would become an engine that nobody drives. With pipes, it ends when this process does.
-    const launch = spawn(this.executable, ["--remote-debugging-pipe", ...options], {
+    const launch = spawn(this.executable, options, {
       env: this.#environment,
       stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"],
     });
@@ -165,27 +171,42 @@ export class EngineProcess {
     return exitCode === 21 || exitCode === 0;
   }
 
+  get pid(): number {
+    return this.#process.pid!;
+  }
+
   /** The code or the signal with which it has ended. */
   get ending(): number | string {
     return this.#process.exitCode ?? this.#process.signalCode ?? "not run";
   }
 }
 
-/** A headless engine finds no mouse, and pages would leave out what shows under one: it can point exactly, and hover. */
+/** An engine without a screen finds no mouse, and pages would leave out what shows under one: it can point exactly, and hover. */
 const WITH_MOUSE = "primaryHoverType=2,availableHoverTypes=2,primaryPointerType=4,availablePointerTypes=4";
 
-/** Nobody sees a headless engine's address bar, but the pages that it gets ready for its lists take 40 MB. */
+/** Nobody sees the address bar of an engine without a screen, but the pages that it gets ready for its lists take 40 MB. */
 const ADDRESS_BAR = "WebUIOmniboxPopup,WebUIOmniboxAimPopup";
 
-function engineArguments(options: EngineOptions): string[] {
-  const { directory, name, headless, portBoundCookies, pagesMayClose = false } = options;
+/** Those by which a second start finds the engine. */
+function commonArguments({ directory, name, screen }: EngineOptions): string[] {
   return [
     // Never a port: through it every local process could read the account cookies.
     "--remote-debugging-pipe",
     `--user-data-dir=${directory}`,
+    `--class=${name}`,
+    // Not "--headless=new": that one refuses a second start, and so any profile but the first.
+    ...(screen === "unseen" ? ["--ozone-platform=headless"] : []),
+    // Root gets no engine with a sandbox. A test's engine doesn't warn of that across its windows.
+    ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),
+  ];
+}
+
+function engineArguments(options: EngineOptions): string[] {
+  const { screen, portBoundCookies } = options;
+  return [
+    ...commonArguments(options),
     "--no-startup-window",
     "--no-first-run",
-    `--class=${name}`,
     // The system's start script may load extensions into every engine.
     "--disable-extensions",
     "--disable-background-networking",
@@ -198,19 +219,12 @@ function engineArguments(options: EngineOptions): string[] {
     // With it, going back would show an old document without any request to judge.
     "--disable-back-forward-cache",
     `--enable-features=MessagePortCloseEvent${portBoundCookies ? ",EnablePortBoundCookies" : ""}`,
-    ...(headless
-      ? [
-          "--headless=new",
-          `--blink-settings=${WITH_MOUSE},allowScriptsToCloseWindows=${pagesMayClose}`,
-          `--disable-features=${ADDRESS_BAR}`,
-        ]
+    ...(screen === "person" ? [] : [`--blink-settings=${WITH_MOUSE}`, `--disable-features=${ADDRESS_BAR}`]),
+    // Windows without a size draw nothing. That of each page follows from its element.
+    ...(screen === "unseen"
+      ? ["--window-size=1000,800", "--hide-crash-restore-bubble", "--allow-pre-commit-input"]
       : []),
-    ...(headless && plainUserAgent !== undefined ? [`--user-agent=${plainUserAgent}`] : []),
-    ...unboxedForRoot(),
+    ...(screen === "none" ? ["--headless=new"] : []),
+    ...(screen === "none" && plainUserAgent !== undefined ? [`--user-agent=${plainUserAgent}`] : []),
   ];
-}
-
-/** Root gets no engine with a sandbox. A test's engine doesn't warn of that across its windows. */
-function unboxedForRoot(): string[] {
-  return process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : [];
 }

@@ -12,6 +12,7 @@ import { openDesktopRuntime } from "../../open.ts";
 import { type PageServer, servePages } from "../../testing/serve-pages.ts";
 import { enginesIn, realRuntime, run } from "../real-runtime.fixture.ts";
 import { findEngine } from "./find-engine.ts";
+import { OwnEngine } from "./own-engine.ts";
 import { EnginePartition } from "./partition.ts";
 
 const installed = findEngine();
@@ -81,8 +82,8 @@ test("pages can store things below a folder with an accent, also where no locale
   });
   process.env.LC_ALL = "C";
   const directory = join(temporaryDirectory(t), "Téléchargements");
-  const options = { directory, name: "quillmoor-test", headless: true, portBoundCookies: false };
-  const partition = new EnginePartition(options);
+  const options = { directory, name: "quillmoor-test", screen: "none", portBoundCookies: false } as const;
+  const partition = new EnginePartition(new OwnEngine(options));
   const page = await real.openPage(t, site.url("/"), { partition });
   const opened = `new Promise((resolve) => {
     indexedDB.open("drafts").onsuccess = () => resolve("opened");
@@ -98,7 +99,8 @@ test("what a killed engine has left keeps nobody out after the computer has got 
   const directory = temporaryDirectory(t);
   symlinkSync("another-name-7", join(directory, "SingletonLock"));
   lookForEngineIn(t, dirname(installed!));
-  const partition = new EnginePartition({ directory, name: "quillmoor-test", headless: true, portBoundCookies: false });
+  const options = { directory, name: "quillmoor-test", screen: "none", portBoundCookies: false } as const;
+  const partition = new EnginePartition(new OwnEngine(options));
   await real.openPage(t, site.url("/"), { partition });
   await partition.end();
 });

@@ -1,5 +1,5 @@
 import type { Protocol } from "devtools-protocol";
-import { windowAddress, windowName } from "./engine-memory.ts";
+import { emptyAddress, windowAddress, windowName } from "./engine-memory.ts";
 import { type EngineOptions, EngineProcess } from "./engine-process.ts";
 import type { Session } from "./pipe-client.ts";
 
@@ -27,17 +27,30 @@ export type WindowExpectation = (name: string) => Promise<void>;
 /** By these, the window system knows the windows of pages. */
 export const windowNames = new WeakMap<Session, string>();
 
-/** A running engine of one partition, and the pages that were asked for in it. No other page stays open. */
+/** Whoever asks for a page that a person may see. */
+export interface Asker {
+  guard: PageGuard;
+  /** In an engine that has several. */
+  profile?: string | undefined;
+  expectWindow?: WindowExpectation | undefined;
+}
+
+/** A running engine, and the pages that were asked for in it. No other page stays open. */
 export class Engine {
   readonly process: EngineProcess;
   readonly #pages = new Map<string, { guard: PageGuard; session: Session }>();
-  /** Pages that have just come, while it isn't known yet which of them was asked for. */
+  /** Who waits for a page, by the address with which it begins. */
+  readonly #expected = new Map<string, (page: Session) => void>();
+  /** Pages that have just come, while it isn't known yet which of them was asked for without a window. */
   #arrivals: Protocol.Target.AttachedToTargetEvent[] = [];
-  #opening: Promise<unknown> | null = null;
+  #creating: Promise<unknown> | null = null;
   /** A page that was needed before anybody wanted one. The next one to be opened is this. */
   #spare: Session | null = null;
-  #wantedTab: { page: PageGuard; url: string; background: boolean } | null = null;
-  #windows = 0;
+  /** By the profile of the page that wants it. */
+  readonly #wantedTabs = new Map<string | undefined, { page: PageGuard; url: string; background: boolean }>();
+  /** What was last said of each permission. */
+  readonly #permissions = new Map<string, Protocol.Browser.PermissionSetting>();
+  #opened = 0;
 
   static async start(options: EngineOptions): Promise<Engine> {
     const engine = new Engine(await EngineProcess.start(options));
@@ -71,39 +84,64 @@ export class Engine {
   }
 
   /** A new, empty page that waits to be set up: it runs after `Runtime.runIfWaitingForDebugger`. */
-  async open(page: PageGuard, expect?: WindowExpectation): Promise<Session> {
+  async open({ guard, profile, expectWindow }: Asker): Promise<Session> {
     const spare = this.#spare;
     this.#spare = null;
-    const session = spare === null || spare.ended ? await this.#create(() => this.#createPage(expect)) : spare;
-    this.#guard(session, page);
-    this.#hearWantedTabs(session, page);
+    const session = spare === null || spare.ended ? await this.#openEmpty(profile, expectWindow) : spare;
+    this.#guard(session, guard);
+    this.#hearWantedTabs(session, guard);
     return session;
   }
 
   /** A page of the desktop's own at `OWN_ADDRESS`, which nobody sees. It waits too. */
-  openOwn(): Promise<Session> {
-    return this.#create(() => this.#createTarget({ url: OWN_ADDRESS, background: true }));
+  openOwn(profile?: string): Promise<Session> {
+    return this.#create(OWN_ADDRESS + this.#opened++, profile);
+  }
+
+  /** Done when the page that the action used is closed again. */
+  async withOwnPage<Result>(profile: string | undefined, action: (page: Session) => Promise<Result>): Promise<Result> {
+    const page = await this.openOwn(profile);
+    try {
+      return await action(page);
+    } finally {
+      await this.browser.send("Target.closeTarget", { targetId: page.targetId! }).catch(() => {}); // The engine has ended.
+    }
   }
 
   /** How long a page takes to begin, just now and on this machine. */
   async pace(): Promise<number> {
     const start = performance.now();
-    const page = await this.openOwn();
-    await Promise.all([
-      page.send("Runtime.runIfWaitingForDebugger"),
-      page.send("Runtime.evaluate", { expression: "0" }),
-    ]);
-    await this.browser.send("Target.closeTarget", { targetId: page.targetId! });
+    await this.withOwnPage(undefined, (page) =>
+      Promise.all([page.send("Runtime.runIfWaitingForDebugger"), page.send("Runtime.evaluate", { expression: "0" })]),
+    );
     return performance.now() - start;
+  }
+
+  /** For all pages of this one's profile. `before` is how the engine has it as long as nobody says anything. */
+  async setPermission(
+    { contextId }: Session,
+    profile: string | undefined,
+    request: Protocol.Browser.SetPermissionRequest,
+    before: Protocol.Browser.PermissionSetting = "prompt",
+  ): Promise<void> {
+    if (this.process.options.screen !== "unseen") return this.browser.send("Browser.setPermission", request);
+    const { permission, origin, setting } = request;
+    const key = JSON.stringify([contextId, origin, permission]);
+    if ((this.#permissions.get(key) ?? before) === setting) return;
+    this.#permissions.set(key, setting);
+    const set = () => this.browser.send("Browser.setPermission", { ...request, browserContextId: contextId! });
+    // The engine hears this only for the profile in which a window was opened last.
+    await set().catch(() => this.withOwnPage(profile, set));
   }
 
   /** Also those of frames of other sites, if somebody watches these. */
   #hearWantedTabs(session: Session, page: PageGuard): void {
     session.on("Page.windowOpen", ({ url }) => {
-      this.#wantedTab = { page, url, background: false };
+      this.#wantedTabs.set(session.contextId, { page, url, background: false });
     });
     session.on("Page.frameRequestedNavigation", ({ url, disposition }) => {
-      if (disposition !== "currentTab") this.#wantedTab = { page, url, background: disposition === "newTab" };
+      if (disposition === "currentTab") return;
+      this.#wantedTabs.set(session.contextId, { page, url, background: disposition === "newTab" });
     });
     session.on("Target.attachedToTarget", ({ sessionId }) => this.#hearWantedTabs(session.below(sessionId)!, page));
   }
@@ -111,7 +149,7 @@ export class Engine {
   /** The screens, which only a page can see. */
   async screens(): Promise<Protocol.Emulation.ScreenInfo[]> {
     const [open] = this.#pages.values();
-    if (open === undefined) this.#spare ??= await this.#create(() => this.#createPage());
+    if (open === undefined) this.#spare ??= await this.#openEmpty();
     const session = this.#spare ?? open!.session;
     try {
       return (await session.send("Emulation.getScreenInfos")).screenInfos;
@@ -123,81 +161,74 @@ export class Engine {
     }
   }
 
-  async #create(create: () => Promise<Session>): Promise<Session> {
-    // One at a time: else nothing tells a page that was asked for from one that a page has opened.
-    while (this.#opening !== null) await this.#opening;
-    // A window that was asked for now would bring an engine that nobody drives.
-    if (this.browser.ended) throw new Error("The engine has ended");
-    const opening = create();
-    this.#opening = opening.catch(() => {});
-    try {
-      return await opening;
-    } finally {
-      this.#opening = null;
-      for (const arrival of this.#arrivals.splice(0)) this.#receive(arrival);
-    }
-  }
-
-  #createPage(expect?: WindowExpectation): Promise<Session> {
-    // Without a window of its own, only one page of an engine draws.
-    return this.process.options.headless
-      ? this.#createTarget({ url: "about:blank", newWindow: true })
-      : this.#createWindow(expect);
-  }
-
-  async #createTarget(request: Protocol.Target.CreateTargetRequest): Promise<Session> {
-    const { targetId } = await this.browser.send("Target.createTarget", request);
-    return this.#take((arrival) => arrival.targetInfo.targetId === targetId);
-  }
-
-  async #createWindow(expect?: WindowExpectation): Promise<Session> {
-    const name = windowName(this.process.options.directory, this.#windows++);
-    const address = windowAddress(name);
-    await expect?.(name);
-    const arrived = new Promise<void>((resolve) => {
-      const off = this.browser.on("Target.attachedToTarget", ({ targetInfo }) => {
-        if (targetInfo.url !== address) return;
-        off();
-        resolve();
-      });
-      this.browser.on("ended", resolve);
-    });
-    await this.process.openWindow(address);
-    await arrived;
-    const session = this.#take((arrival) => arrival.targetInfo.url === address);
+  async #openEmpty(profile?: string, expectWindow?: WindowExpectation): Promise<Session> {
+    const name = windowName(this.process.options.directory, this.#opened++);
+    await expectWindow?.(name);
+    const address = this.process.options.screen === "person" ? windowAddress(name) : emptyAddress(name);
+    const session = await this.#create(address, profile);
     windowNames.set(session, name);
     return session;
   }
 
-  #take(isWanted: (arrival: Protocol.Target.AttachedToTargetEvent) => boolean): Session {
-    const index = this.#arrivals.findIndex(isWanted);
-    const session = this.browser.below(this.#arrivals[index]?.sessionId ?? "");
-    if (session === undefined) throw new Error("The page is gone");
-    this.#arrivals.splice(index, 1);
-    return session;
+  #create(address: string, profile?: string): Promise<Session> {
+    return this.process.options.screen === "none" ? this.#createTarget(address) : this.#createWindow(address, profile);
+  }
+
+  async #createWindow(address: string, profile?: string): Promise<Session> {
+    const { promise, resolve, reject } = Promise.withResolvers<Session>();
+    const off = this.browser.on("ended", () => reject(new Error("The engine has ended")));
+    this.#expected.set(address, resolve);
+    try {
+      // A window that was asked for now would bring an engine that nobody drives.
+      if (this.browser.ended) throw new Error("The engine has ended");
+      const [session] = await Promise.all([promise, this.process.openWindow(address, profile)]);
+      return session;
+    } finally {
+      this.#expected.delete(address);
+      off();
+    }
+  }
+
+  /** One at a time: else nothing tells a page that was asked for from one that a page has opened. */
+  async #createTarget(url: string): Promise<Session> {
+    while (this.#creating !== null) await this.#creating;
+    // Without a window of its own, only one page of an engine draws.
+    const creating = this.browser.send("Target.createTarget", { url, newWindow: true });
+    this.#creating = creating.catch(() => {});
+    try {
+      const { targetId } = await creating;
+      const index = this.#arrivals.findIndex(({ targetInfo }) => targetInfo.targetId === targetId);
+      const session = this.browser.below(this.#arrivals[index]?.sessionId ?? "");
+      if (session === undefined) throw new Error("The page is gone");
+      this.#arrivals.splice(index, 1);
+      return session;
+    } finally {
+      this.#creating = null;
+      for (const arrival of this.#arrivals.splice(0)) this.#receive(arrival);
+    }
   }
 
   #receive(arrival: Protocol.Target.AttachedToTargetEvent): void {
     const { targetInfo, sessionId } = arrival;
     // A debugger attaches to a page once more.
     if (this.#pages.has(targetInfo.targetId)) return;
-    if (this.#opening !== null) {
-      this.#arrivals.push(arrival);
-      return;
-    }
     const session = this.browser.below(sessionId);
     // One that had to wait may be gone.
-    if (session !== undefined) this.#refuse(session, this.#pages.get(targetInfo.openerId ?? "")?.guard);
+    if (session === undefined) return;
+    const expect = this.#expected.get(targetInfo.url);
+    if (expect !== undefined) expect(session);
+    else if (this.#creating !== null) this.#arrivals.push(arrival);
+    else this.#refuse(session, this.#pages.get(targetInfo.openerId ?? "")?.guard);
   }
 
   /** Closes a page that nobody asked for, before it asks any server, and tells the page that wanted it. */
   #refuse(session: Session, opener: PageGuard | undefined): void {
     const close = () => void this.browser.send("Target.closeTarget", { targetId: session.targetId! }).catch(() => {});
-    const wanted = this.#wantedTab;
-    this.#wantedTab = null;
+    const wanted = this.#wantedTabs.get(session.contextId);
+    this.#wantedTabs.delete(session.contextId);
     wanted?.page.newWindow({ url: wanted.url, background: wanted.background });
     // A frame that nobody watches doesn't say where it wants to go. The new page's first request does.
-    let asking = wanted === null ? opener : undefined;
+    let asking = wanted === undefined ? opener : undefined;
     this.#guard(session, {
       admits: ({ request }) => {
         asking?.newWindow({ url: request.url, background: false });
@@ -223,7 +254,7 @@ export class Engine {
     const { requestId, responseStatusCode, responseErrorReason } = request;
     const page = this.#pages.get(request.frameId)?.guard;
     const isAnswer = responseStatusCode !== undefined || responseErrorReason !== undefined;
-    if (page === undefined && request.request.url === OWN_ADDRESS) {
+    if (page === undefined && request.request.url.startsWith(OWN_ADDRESS)) {
       this.browser.send("Fetch.fulfillRequest", { requestId, responseCode: 200 }).catch(() => {});
       return;
     }

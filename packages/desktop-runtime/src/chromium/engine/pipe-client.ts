@@ -191,7 +191,7 @@ export class PipeClient {
   #begin(parent: Session, { sessionId, targetInfo }: Events["Target.attachedToTarget"][0]): void {
     const isPossible = !this.#sessions.has(sessionId) && this.#sessions.size < MAX_SESSIONS;
     if (!isPossible) throw new Error("No page has such a frame");
-    this.#sessions.set(sessionId, new Session(this, sessionId, targetInfo.targetId, parent));
+    this.#sessions.set(sessionId, new Session(this, sessionId, targetInfo, parent));
   }
 
   /** Commands that are under way when one of these comes are never answered. Of others, only the engine itself may tell. */
@@ -246,6 +246,8 @@ export class PipeClient {
 export class Session extends Emitter<SessionEvents> {
   readonly id: string | undefined;
   readonly targetId: string | undefined;
+  /** The engine's name for the profile that it is in. */
+  readonly contextId: string | undefined;
   readonly parent: Session | undefined;
   observer: Observer | undefined;
   /** What it was asked, by the numbers of the commands. */
@@ -255,11 +257,17 @@ export class Session extends Emitter<SessionEvents> {
   readonly #client: PipeClient;
   #logged = 0;
 
-  constructor(client: PipeClient, id: string | undefined, targetId: string | undefined, parent: Session | undefined) {
+  constructor(
+    client: PipeClient,
+    id: string | undefined,
+    target: { targetId: string; browserContextId?: string } | undefined,
+    parent: Session | undefined,
+  ) {
     super();
     this.#client = client;
     this.id = id;
-    this.targetId = targetId;
+    this.targetId = target?.targetId;
+    this.contextId = target?.browserContextId;
     this.parent = parent;
     this.observer = parent?.observer;
   }

@@ -6,6 +6,8 @@ import type { Session } from "../engine/pipe-client.ts";
 import type { EnginePage } from "../page/page.ts";
 import { GuestPictures } from "./guest-pictures.ts";
 
+const SCREEN = { width: 1920, height: 1080, devicePixelRatio: 1 };
+
 /** An engine that takes one picture whenever it begins: the next of `pictures`, each with its size, and then the last again. */
 function open(...pictures: string[]) {
   const engine = new Emitter<Record<string, (params: object) => void>>();
@@ -30,7 +32,7 @@ function open(...pictures: string[]) {
   const shown: string[] = [];
   const guest = new GuestPictures(page, (picture) => shown.push(picture));
   page.emit("opened", session);
-  guest.follow({ width: 300, height: 200, scale: 1, visible: true });
+  guest.follow({ width: 300, height: 200, screen: SCREEN, visible: true });
   return {
     page,
     session,
@@ -87,7 +89,7 @@ test("nothing is drawn for an element that nobody sees", async (t) => {
   t.mock.timers.enable({ apis: ["setTimeout"] });
   const { guest, begun } = open("300x200 page");
   await letPass(t.mock.timers, 20);
-  guest.follow({ width: 300, height: 200, scale: 1, visible: false });
+  guest.follow({ width: 300, height: 200, screen: SCREEN, visible: false });
   const before = begun();
   await letPass(t.mock.timers, 2_000);
   assert.equal(begun(), before);

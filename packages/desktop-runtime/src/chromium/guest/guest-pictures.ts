@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from "node:util";
 import type { Protocol } from "devtools-protocol";
 import type { Session } from "../engine/pipe-client.ts";
 import type { EnginePage } from "../page/page.ts";
@@ -31,7 +32,7 @@ export class GuestPictures {
   readonly #page: EnginePage;
   /** Gets the page's size in points, and the picture. */
   readonly #show: (picture: string) => void;
-  #look: GuestLook = { width: 0, height: 0, scale: 1, visible: false };
+  #look: GuestLook = { width: 0, height: 0, screen: { width: 0, height: 0, devicePixelRatio: 1 }, visible: false };
   #lastLook = 0;
   /** Done when everything is done that the engine was to do for the pictures. */
   #turn = Promise.resolve();
@@ -133,7 +134,7 @@ export class GuestPictures {
 
   /** Draws as much as the element shows of the page. */
   async #draw(session: Session): Promise<void> {
-    const { scale, visible } = this.#look;
+    const { screen, visible } = this.#look;
     const awake = visible || !this.#page.backgroundThrottling;
     await setBounds(this.#page, { windowState: awake ? "normal" : "minimized" });
     if (!visible) {
@@ -141,7 +142,7 @@ export class GuestPictures {
       await session.send("Page.stopScreencast");
       return;
     }
-    await setScale(session, scale);
+    await setScreen(session, screen);
     await this.#setSize(session);
     this.#isRepeating = false;
     // Only now: pictures that begin before the page has its size may never come.
@@ -185,12 +186,12 @@ export class GuestPictures {
   }
 }
 
-/** The engine's screen, which nobody sees, gets as many pixels for each point as the one that the person looks at. */
-async function setScale(session: Session, devicePixelRatio: number): Promise<void> {
+/** The engine's screen, which nobody sees, becomes like the one that the person looks at. */
+async function setScreen(session: Session, seen: GuestLook["screen"]): Promise<void> {
   const [screen] = (await session.send("Emulation.getScreenInfos")).screenInfos;
-  if (screen === undefined || screen.devicePixelRatio === devicePixelRatio) return;
+  if (screen === undefined || isDeepStrictEqual({ ...screen, ...seen }, screen)) return;
   // An older engine can't do that, and draws one pixel for each point.
-  await session.send("Emulation.updateScreen", { screenId: screen.id, devicePixelRatio }).catch(() => {});
+  await session.send("Emulation.updateScreen", { screenId: screen.id, ...seen }).catch(() => {});
 }
 
 /** The page went meanwhile. */

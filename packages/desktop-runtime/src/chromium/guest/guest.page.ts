@@ -1,6 +1,6 @@
 /// <reference lib="dom" />
 // What a guest's page needs in its own world. Runs before the page's code.
-import { COPIED_EVENT, COPYING_EVENT, DRAG_IMAGE_EVENT } from "../page-world/page-events.ts";
+import { CLOSING_EVENT, COPIED_EVENT, COPYING_EVENT, DRAG_IMAGE_EVENT } from "../page-world/page-events.ts";
 
 const { setDragImage } = DataTransfer.prototype;
 
@@ -34,6 +34,13 @@ if (typeof Clipboard !== "undefined") {
     return copy(() => writeText.call(this, data));
   };
 }
+
+const { close } = window;
+
+window.close = () => {
+  dispatchEvent(new Event(CLOSING_EVENT));
+  close.call(window);
+};
 
 /** The command by which a page glides under the wheel leaves these out. Some editors scroll by nothing else. */
 const wheelDeltas: Record<string, (event: WheelEvent) => number> = {

@@ -4,8 +4,9 @@ import { isDeepStrictEqual } from "node:util";
 import type { Protocol } from "devtools-protocol";
 import type { Page } from "../../contract/page.ts";
 import { type PageServer, servePages } from "../../testing/serve-pages.ts";
+import type { EnginePartition } from "../engine/partition.ts";
 import type { EnginePage } from "../page/page.ts";
-import { arrival, becomes, click, colourAt, enginesIn, press, realRuntime, run } from "../real-runtime.fixture.ts";
+import { arrival, becomes, click, colourAt, isInstalled, press, realRuntime, run } from "../real-runtime.fixture.ts";
 import { painted, show } from "./guest.fixture.ts";
 
 // As the pictures have them, which lose a little on their way.
@@ -340,17 +341,16 @@ test("an element whose guest has crashed or lost its engine is empty, until a re
     while (!isDeepStrictEqual(await colourAt(page, 150, 200), colour));
   };
   const guest = await show(page, site.url("/red"), { tab: "killed" });
-  const killEngine = () => {
-    for (const engine of enginesIn(guest.partition.storagePath!)) process.kill(engine, "SIGKILL");
-  };
+  const killEngine = async () =>
+    process.kill((await (guest.partition as EnginePartition).engine()).process.pid, "SIGKILL");
   await seen(RED);
   for (const end of [() => void guest.debugger.send("Page.crash").catch(() => {}), killEngine]) {
-    end();
+    await end();
     await seen(WHITE);
     await run(page, `document.querySelector("quillmoor-guest").dispatchEvent(new Event("guest-reload"))`);
     await seen(RED);
   }
-  killEngine();
+  await killEngine();
   await seen(WHITE);
 
   const path = process.env.PATH;
@@ -488,7 +488,9 @@ test("a guest is dark while the page around it is", async (t) => {
   while (await isDark());
 });
 
-test("a guest is as sharp as the screen that its window has moved to, and the mouse meets what it points at", async (t) => {
+test("a guest is as sharp as the screen that its window has moved to, and the mouse meets what it points at", {
+  skip: isInstalled && "a real window has the screen that is there",
+}, async (t) => {
   const page = await real.openPage(t, site.url("/"));
   const guest = await show(page, site.url("/lines"), { tab: "3" });
   const { screenInfos } = (await page.debugger.send(

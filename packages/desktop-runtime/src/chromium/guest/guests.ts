@@ -15,10 +15,10 @@ export function allowGuests(owner: EnginePage, home: GuestHome): void {
     const attach = (name: string, request: GuestRequest): Guest | null => {
       if (!isPartitionName(request.partition) || owner.emit("guestRequest", request)) return null;
       const partition = home.partition(request.partition);
-      if (request.src === wanted) partition.pagesMayClose = true;
-      wanted = null;
       const tell: TellElement = (tidings, rest = "") => document.say(tidings, `${name} ${rest}`);
       const guest = new Guest(home, partition, owner, tell);
+      guest.page.mayCloseItself = request.src === wanted;
+      wanted = null;
       for (const end of ["rendererGone", "destroyed"] as const) guest.page.on(end, () => tell("guest-lost"));
       // What the person opens by a key or a button of the mouse is theirs.
       guest.page.on("newWindow", ({ url, background }) => {

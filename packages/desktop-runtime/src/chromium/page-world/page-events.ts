@@ -9,6 +9,9 @@ export const ASK_PATH = "/__quillmoor_ask/";
 export const PERMISSION_EVENT = "quillmoor:permission";
 export const MAY_EVENT = "quillmoor:decided";
 
+/** A page closes itself. The engine lets only some do that. */
+export const CLOSING_EVENT = "quillmoor:closing";
+
 /** A page says what is to be seen under the mouse during a drag. */
 export const DRAG_IMAGE_EVENT = "quillmoor:drag-image";
 

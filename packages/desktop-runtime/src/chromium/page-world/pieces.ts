@@ -18,6 +18,7 @@ export type Told =
   | "picker"
   | "go"
   | "end"
+  | "close"
   | "guest"
   | "painted"
   | "video";

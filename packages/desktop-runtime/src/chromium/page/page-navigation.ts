@@ -2,7 +2,7 @@ import type { Protocol } from "devtools-protocol";
 import type { PageEvents } from "../../contract/page.ts";
 import type { Emitter } from "../../emitter.ts";
 import type { PageGuard } from "../engine/engine.ts";
-import { isEmptyWindow } from "../engine/engine-memory.ts";
+import { isEmptyPage } from "../engine/engine-memory.ts";
 import type { Session } from "../engine/pipe-client.ts";
 import type { Step } from "../page-world/pieces.ts";
 import { type Ending, NextDocument } from "./next-document.ts";
@@ -232,7 +232,7 @@ export class PageNavigation implements PageGuard {
       this.next ??= document;
     }
     this.url = unreachableUrl ?? url + (urlFragment ?? "");
-    if (!isEmptyWindow(this.url)) this.isNew = false;
+    if (!isEmptyPage(this.url)) this.isNew = false;
     this.wantsAway = false;
     this.#page.emit("loaded");
   }

@@ -4,6 +4,7 @@ import type { Page } from "../../contract/page.ts";
 import type { AppWindow } from "../../contract/window.ts";
 import { Emitter } from "../../emitter.ts";
 import type { Engine, WindowExpectation } from "../engine/engine.ts";
+import { isEmptyPage } from "../engine/engine-memory.ts";
 import type { EnginePartition } from "../engine/partition.ts";
 import type { Session } from "../engine/pipe-client.ts";
 import type { Step } from "../page-world/pieces.ts";
@@ -56,6 +57,8 @@ export class EnginePage extends Emitter<OwnEvents> implements Page {
   destroyed = false;
   /** The person closes it, and nobody has prevented that. An engine that is asked about such a window may crash. */
   closing = false;
+  /** Whether its scripts may close it, whatever it has shown before. */
+  mayCloseItself = false;
   /** Whether the element that shows this page is the active one. */
   active = false;
   readonly #parts: PageParts;
@@ -81,6 +84,9 @@ export class EnginePage extends Emitter<OwnEvents> implements Page {
         if (/^https?:$/.test(protocol)) return;
         // What somebody else wants of the page counts more.
         if (this.#navigation.goal === null) this.follow(url);
+      });
+      document.on("close", () => {
+        if (this.mayCloseItself) this.change((session) => session.send("Page.close"));
       });
       if (parts.bridge !== null) bridgeDocument(this, document, parts.bridge.channels);
       this.emit("document", document);
@@ -155,11 +161,17 @@ export class EnginePage extends Emitter<OwnEvents> implements Page {
   /** Takes the page from the engine, without a question to anybody. */
   close(): void {
     if (this.destroyed) return;
-    this.session.then(
-      (session) => session.parent!.send("Target.closeTarget", { targetId: session.targetId! }).catch(() => {}),
-      () => {}, // The engine never had it.
-    );
+    void this.leaveEngine();
     this.#end();
+  }
+
+  async leaveEngine(): Promise<void> {
+    try {
+      const session = await this.session;
+      await session.parent!.send("Target.closeTarget", { targetId: session.targetId! });
+    } catch {
+      // The engine never had it, or it went meanwhile.
+    }
   }
 
   /** The partition has a new engine, and nothing that this page has kept. */
@@ -221,12 +233,17 @@ export class EnginePage extends Emitter<OwnEvents> implements Page {
 
   async #openSession(): Promise<Session> {
     const engine = await this.engine;
-    const session = await engine.open(this.#navigation, this.#parts.expectWindow);
+    const session = await engine.open({
+      guard: this.#navigation,
+      profile: this.partition.profile,
+      expectWindow: this.#parts.expectWindow,
+    });
     this.#navigation.watch(session);
     const off = session.parent!.on("Target.targetInfoChanged", ({ targetInfo: { targetId, url } }) => {
+      const address = isEmptyPage(url) ? BLANK : url;
       // It has none while it changes its process.
-      if (targetId !== session.targetId || url === "" || url === this.address) return;
-      this.address = url;
+      if (targetId !== session.targetId || url === "" || address === this.address) return;
+      this.address = address;
       this.emit("moved");
     });
     session.on("ended", off);
@@ -245,7 +262,7 @@ export class EnginePage extends Emitter<OwnEvents> implements Page {
     });
     session.on("Page.javascriptDialogOpening", (dialog) => {
       // In a real window, Chromium asks the person itself.
-      if (dialog.type !== "beforeunload" && !engine.process.options.headless) return;
+      if (dialog.type !== "beforeunload" && engine.process.options.screen === "person") return;
       const answer = dialog.type === "beforeunload" ? this.#mayLeave(dialog) : this.#askPerson(session, dialog);
       void this.#answerDialog(session, dialog.frameId, answer);
       this.#navigation.question = answer.then(() => {});

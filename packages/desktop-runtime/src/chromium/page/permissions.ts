@@ -2,6 +2,7 @@ import type { Protocol } from "devtools-protocol";
 import type { Page } from "../../contract/page.ts";
 import type { Partition, PermissionAsk, PermissionPolicy } from "../../contract/partition.ts";
 import { pageScript } from "../../page-script.ts";
+import type { Engine } from "../engine/engine.ts";
 import type { Session } from "../engine/pipe-client.ts";
 import { firstWord } from "../page-world/pieces.ts";
 import type { PageDocument } from "./page-document.ts";
@@ -10,7 +11,11 @@ type Asked = Pick<PermissionAsk, "permission" | "mediaTypes">;
 
 /** A page whose partition says what it may do. */
 interface JudgedPage extends Page {
-  readonly partition: Partition & { readonly permissions: PermissionPolicy | null };
+  readonly partition: Partition & {
+    readonly permissions: PermissionPolicy | null;
+    readonly profile: string | undefined;
+  };
+  readonly engine: Promise<Engine>;
   readonly session: Promise<Session>;
 }
 
@@ -33,7 +38,7 @@ export async function followPermissions(page: JudgedPage, session: Session): Pro
     const { origin } = new URL(frame.url);
     for (const [descriptor, asked] of PERMISSIONS) {
       const held = page.partition.permissions?.check({ page, url: frame.url, ...asked }) ?? false;
-      void set(session, origin, descriptor, held);
+      void set(page, origin, descriptor, held);
     }
   });
   permissionScript ??= pageScript(import.meta.url, "permissions");
@@ -54,7 +59,7 @@ export function answerPermissions(page: JudgedPage, document: PageDocument): voi
     if (asked === null || open === MAX_OPEN_REQUESTS) return;
     open++;
     const allowed = await decide(page.partition.permissions, { page, url: document.url, ...asked });
-    if (allowed) await grant(await page.session, document.url, asked);
+    if (allowed) await grant(page, document.url, asked);
     open--;
     document.say("permission", id);
   });
@@ -82,18 +87,24 @@ async function decide(policy: PermissionPolicy | null, ask: PermissionAsk): Prom
   }
 }
 
-async function grant(session: Session, url: string, asked: Asked): Promise<void> {
+async function grant(page: JudgedPage, url: string, asked: Asked): Promise<void> {
   const granted = PERMISSIONS.filter(
     ([, { permission, mediaTypes }]) =>
       permission === asked.permission && (mediaTypes === undefined || asked.mediaTypes?.includes(mediaTypes[0]!)),
   );
   const { origin } = new URL(url);
-  await Promise.all(granted.map(([descriptor]) => set(session, origin, descriptor, true)));
+  await Promise.all(granted.map(([descriptor]) => set(page, origin, descriptor, true)));
 }
 
 /** Never "denied": sites that read it don't ask any more. */
-async function set(session: Session, origin: string, permission: Protocol.Browser.PermissionDescriptor, held: boolean) {
-  await session
-    .parent!.send("Browser.setPermission", { permission, origin, setting: held ? "granted" : "prompt" })
-    .catch(() => {}); // The engine has ended.
+async function set(page: JudgedPage, origin: string, permission: Protocol.Browser.PermissionDescriptor, held: boolean) {
+  const request = { permission, origin, setting: held ? "granted" : "prompt" } as const;
+  // Whoever was just used may copy in any browser.
+  const before = permission.name === "clipboard-write" ? "granted" : "prompt";
+  try {
+    const engine = await page.engine;
+    await engine.setPermission(await page.session, page.partition.profile, request, before);
+  } catch {
+    // The engine has ended.
+  }
 }

@@ -6,7 +6,7 @@ import { HiddenWindow } from "../../linux/hidden-window.ts";
 import { hasDisplay } from "../../linux/programs.ts";
 import { hasKeys } from "../../linux/x-screen.ts";
 import { windowNames } from "../engine/engine.ts";
-import { isEmptyWindow } from "../engine/engine-memory.ts";
+import { isEmptyPage } from "../engine/engine-memory.ts";
 import type { Session } from "../engine/pipe-client.ts";
 import { EnginePage, type PageParts } from "../page/page.ts";
 import type { Menu } from "../page-world/dialogs.ts";
@@ -75,7 +75,7 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
       session.on("Page.lifecycleEvent", ({ frameId, name }) => {
         // A page without anything to paint has only its end.
         const isThere = frameId === session.targetId && ["firstPaint", "load"].includes(name);
-        if (isThere && !isEmptyWindow(this.page.url())) this.#appear().catch(ignoreGone);
+        if (isThere && !isEmptyPage(this.page.url())) this.#appear().catch(ignoreGone);
       });
     });
     this.page.on("loaded", () => this.#change(touch));

@@ -20,8 +20,7 @@ export interface GuestRequest {
 export interface GuestLook {
   width: number;
   height: number;
-  /** The pixels of the screen for each point. */
-  scale: number;
+  screen: { width: number; height: number; devicePixelRatio: number };
   visible: boolean;
 }
 
@@ -191,7 +190,13 @@ class GuestView {
     const report = () => {
       const { clientWidth: width, clientHeight: height } = this.#surface;
       const shown = visible && !document.hidden && width > 0 && height > 0;
-      const look: GuestLook = { width, height, scale: devicePixelRatio, visible: shown };
+      const { width: screenWidth, height: screenHeight } = screen;
+      const look: GuestLook = {
+        width,
+        height,
+        screen: { width: screenWidth, height: screenHeight, devicePixelRatio },
+        visible: shown,
+      };
       this.#tell("look", look);
     };
     const sizes = new ResizeObserver(report);

@@ -21,6 +21,8 @@ interface Place {
 
 /** The person is elsewhere, and the page knows it. */
 let isAway = false;
+/** Tab can lead there. For the page, it isn't there. */
+let stop: HTMLElement;
 /** While we move the focus, the page hears only this of it, in this order. Else it hears everything. */
 let tidings: [type: string, target: EventTarget][] | null = null;
 /** Runs when all windows of the page lose the focus, before any of them hears it. */
@@ -35,7 +37,7 @@ let beforeBlur: (() => void) | null = null;
  * - Until the person is back, the engine may give the page its focus again. Then it is given away once more.
  */
 export function followFocus(): void {
-  const beginTabs = tabStarter();
+  stop = createStop();
   hearFirst(window);
   // The desktop tells of the person's before they press. This is an agent's.
   addEventListener("pointerdown", () => (isAway = false), { capture: true });
@@ -47,6 +49,7 @@ export function followFocus(): void {
         return;
       }
       isAway = false;
+      stop.remove();
       if (!document.hasFocus()) comeBack(where !== "back");
       if (where === "before" || where === "behind") beginTabs(where);
     },
@@ -164,6 +167,7 @@ function hearAway(event: Event, isOfWindow: boolean): void {
 }
 
 function stayAway(): void {
+  stop.remove();
   if (!isAway) return;
   // The page may have found in between that it has the focus.
   move([["blur", findFocus().window]], giveFocusAway);
@@ -210,21 +214,31 @@ export function keepFieldOfFrame(): void {
   addEventListener("message", hearPage, { capture: true });
 }
 
-/** Makes Tab begin at one end of the page: it goes on from where an element has had the focus last. */
-function tabStarter(): (where: "before" | "behind") => void {
+function createStop(): HTMLElement {
   const place = create("span");
-  place.tabIndex = 0;
   place.style.cssText = "position: fixed; opacity: 0";
   for (const type of ["focus", "focusin", "blur", "focusout"]) {
-    // Before the page's own listeners, for which it isn't there.
+    // Before the page's own listeners, and our others.
     addEventListener(type, (event) => event.target === place && event.stopImmediatePropagation(), { capture: true });
   }
-  return (where) => {
-    if (where === "before") document.documentElement.prepend(place);
-    else document.documentElement.append(place);
-    place.focus({ preventScroll: true });
-    place.remove();
-  };
+  return place;
+}
+
+/** Tab begins at one end of the page: it goes on from where an element has had the focus last. */
+function beginTabs(where: "before" | "behind"): void {
+  stop.tabIndex = 0;
+  if (where === "before") document.documentElement.prepend(stop);
+  else document.documentElement.append(stop);
+  stop.focus({ preventScroll: true });
+  stop.remove();
+}
+
+/** Tab has led out of the page, and the engine is about to begin anew at its other end. */
+function catchTab(isBackwards: boolean): void {
+  // The first place is that of a positive index.
+  stop.tabIndex = isBackwards ? 0 : 1;
+  if (isBackwards) document.documentElement.append(stop);
+  else document.documentElement.prepend(stop);
 }
 
 /** Also in a document of another kind, as a picture. */
@@ -232,7 +246,7 @@ function create<Name extends "iframe" | "span">(name: Name): HTMLElementTagNameM
   return document.createElementNS("http://www.w3.org/1999/xhtml", name) as HTMLElementTagNameMap[Name];
 }
 
-/** Past the last element, the engine would begin anew with the first. */
+/** Past the last element, the person goes on with what is around the page. */
 export function reportEnds(): void {
   let tab: KeyboardEvent | null = null;
   const follow = (event: KeyboardEvent) => {
@@ -246,6 +260,7 @@ export function reportEnds(): void {
     if (isAway || !event.isTrusted || event.target !== window || tab === null || document.hasFocus()) return;
     // The engine may give the page the focus back before the desktop tells that.
     isAway = true;
+    catchTab(tab.shiftKey);
     tellDesktop("end", String(tab.shiftKey));
   });
 }

@@ -1,6 +1,7 @@
 /// <reference lib="dom" />
 
 import { tellDesktop } from "../line.ts";
+import { CLOSING_EVENT } from "../page-events.ts";
 import { lendClipboard, reportSelections } from "./guest-clipboard.ts";
 import { reportDrags } from "./guest-drags.ts";
 import { followFocus, keepFieldOfFrame, reportEnds } from "./guest-focus.ts";
@@ -22,6 +23,7 @@ export function serveAsGuest(): void {
   leaveFullScreenByEscape();
   reportDrags();
   reportSteps();
+  addEventListener(CLOSING_EVENT, () => tellDesktop("close"), { capture: true });
   reportVideos();
   if (self !== top) {
     keepFieldOfFrame();

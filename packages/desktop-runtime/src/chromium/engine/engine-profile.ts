@@ -1,0 +1,79 @@
+import { existsSync } from "node:fs";
+import { rm } from "node:fs/promises";
+import { join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
+import type { Protocol } from "devtools-protocol";
+import { isInUse } from "../../linux/open-files.ts";
+import type { Engine } from "./engine.ts";
+import type { EngineHost } from "./engine-host.ts";
+import { moveUpFromOwnEngine, preparePages } from "./engine-memory.ts";
+import type { PartitionStorage } from "./partition.ts";
+import type { Session } from "./pipe-client.ts";
+
+const LOOK_MS = 10;
+/** What the engine was about to write when its profile went comes within this time. */
+const SETTLING_MS = 100;
+/** A profile that is still in use by then won't be let go. */
+const PATIENCE_MS = 10_000;
+
+/** A profile in an engine that many share. The engine has it in its memory while one of its pages is open. */
+export class EngineProfile implements PartitionStorage {
+  readonly path: string;
+  readonly profile: string;
+  readonly host: EngineHost;
+  /** Done when the engine finds it as it should be. */
+  #ready: Promise<void> | null = null;
+
+  constructor(host: EngineHost, profile: string) {
+    this.path = join(host.options.directory, profile);
+    this.profile = profile;
+    this.host = host;
+  }
+
+  async engine(): Promise<Engine> {
+    this.#ready ??= this.#prepare();
+    await this.#ready;
+    return this.host.engine();
+  }
+
+  cookies(): Promise<Protocol.Network.Cookie[]> {
+    return this.#use(async (page) => (await page.send("Network.getAllCookies")).cookies);
+  }
+
+  async setCookies(cookies: Protocol.Network.CookieParam[]): Promise<void> {
+    await this.#use((page) => page.send("Network.setCookies", { cookies }));
+  }
+
+  /** It keeps those of a session, too. */
+  keepCookie(cookie: Protocol.Network.CookieParam): Promise<void> {
+    return this.setCookies([cookie]);
+  }
+
+  empty(closePages: () => Promise<unknown>): Promise<void> {
+    const emptied = closePages().then(() => this.#delete());
+    this.#ready = emptied.catch(() => {}).then(() => this.#prepare());
+    return emptied;
+  }
+
+  async #prepare(): Promise<void> {
+    await moveUpFromOwnEngine(this.path);
+    await preparePages(this.path);
+  }
+
+  async #delete(): Promise<void> {
+    const deadline = performance.now() + PATIENCE_MS;
+    while (existsSync(this.path)) {
+      if (performance.now() > deadline) throw new Error(`Chromium still uses ${this.path}`);
+      if (!isInUse(this.path)) await rm(this.path, { recursive: true, force: true, maxRetries: 5 });
+      await delay(existsSync(this.path) ? LOOK_MS : SETTLING_MS);
+    }
+  }
+
+  /** Only a page reaches what its profile has. */
+  #use<Result>(action: (page: Session) => Promise<Result>): Promise<Result> {
+    const release = this.host.hold();
+    return this.engine()
+      .then((engine) => engine.withOwnPage(this.profile, action))
+      .finally(release);
+  }
+}

@@ -32,7 +32,11 @@ export class EngineProfile implements PartitionStorage {
 
   async engine(): Promise<Engine> {
     this.#ready ??= this.#prepare();
-    await this.#ready;
+    await this.#ready.catch((error) => {
+      // The next page tries again.
+      this.#ready = null;
+      throw error;
+    });
     return this.host.engine();
   }
 

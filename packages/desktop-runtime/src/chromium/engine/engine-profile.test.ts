@@ -1,0 +1,78 @@
+import assert from "node:assert/strict";
+import { spawnSync } from "node:child_process";
+import { existsSync } from "node:fs";
+import { join } from "node:path";
+import { after, before, describe, test } from "node:test";
+import type { Page } from "../../contract/page.ts";
+import { type PageServer, servePages } from "../../testing/serve-pages.ts";
+import { missingForWindows, openDisplay } from "../display.fixture.ts";
+import { realRuntime, run } from "../real-runtime.fixture.ts";
+import { OwnEngine } from "./own-engine.ts";
+import { EnginePartition } from "./partition.ts";
+
+const missing = missingForWindows();
+
+if (missing !== null) test("tabs share an engine", { skip: missing });
+else describe("tabs that share an engine", testTabs);
+
+function testTabs(): void {
+  const real = realRuntime(openDisplay);
+  let site: PageServer;
+
+  before(async () => {
+    site = await servePages({
+      "/": "<!doctype html><title>Shop</title>",
+      "/sign-in": (_request, response) =>
+        response.setHeader("set-cookie", ["kept=1; Max-Age=1000", "session=1"]).end("signed in"),
+    });
+  });
+  after(() => site.close());
+
+  const partitionOf = (tab: string) => real.runtime.partition(`persist:quillmoor-browser:browser-${tab}`);
+  const open = (t: Parameters<typeof real.openPage>[0], tab: string, path = "/") =>
+    real.openPage(t, site.url(path), { partition: partitionOf(tab) });
+  const write = (page: Page, text: string) => run(page, `localStorage.setItem("draft", "${text}")`);
+  const draft = (page: Page) => run(page, `localStorage.getItem("draft")`);
+
+  test("find the sign-ins and texts of a time when each had an engine of its own", async (t) => {
+    const options = { name: "quillmoor-test", screen: "none", portBoundCookies: false } as const;
+    const directory = join(real.profile, "engine", "browser-old");
+    const old = new EnginePartition(new OwnEngine({ ...options, directory }));
+    await write(await real.openPage(t, site.url("/sign-in"), { partition: old }), "old text");
+    await old.end();
+    assert.ok(existsSync(join(directory, "Default")));
+
+    const page = await open(t, "old");
+    assert.match(site.requests.at(-1)?.headers.cookie ?? "", /kept=1/);
+    assert.equal(await draft(page), "old text");
+    assert.equal(existsSync(join(directory, "Default")), false);
+  });
+
+  test("each keep what their own sites store: whoever clears one loses nothing of the others", async (t) => {
+    const [cleared, other] = [await open(t, "cleared", "/sign-in"), await open(t, "other", "/sign-in")];
+    await write(cleared, "secret of the first");
+    await write(other, "text of the second");
+    await cleared.partition.clear();
+
+    assert.equal(cleared.url(), site.url("/sign-in"));
+    cleared.debugger.attach("1.3");
+    assert.equal(await draft(cleared), null);
+    assert.equal(await draft(other), "text of the second");
+    const { stdout } = spawnSync("grep", ["-rla", "secret of the first", join(real.profile, "engine")], {
+      encoding: "utf8",
+    });
+    assert.equal(stdout, "");
+  });
+
+  test("each have permissions of their own, whichever was opened last", async (t) => {
+    const [allowed, refused] = [await open(t, "allowed"), await open(t, "refused")];
+    allowed.partition.setPermissions({ check: () => false, request: () => true });
+    const state = `navigator.permissions.query({ name: "geolocation" }).then(({ state }) => state)`;
+    await run(
+      allowed,
+      `new Promise((done) => navigator.geolocation.getCurrentPosition(done, done, { timeout: 1 })); 0`,
+    );
+    while ((await run(allowed, state)) !== "granted");
+    assert.equal(await run(refused, state), "prompt");
+  });
+}

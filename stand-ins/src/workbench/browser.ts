@@ -81,6 +81,9 @@ export class Browser {
       this.#change();
     });
     onClick("new-tab", () => this.#addEmpty());
+    const row = element("tabs");
+    // A wheel that turns downwards moves nothing in a row.
+    row.addEventListener("wheel", ({ deltaY }) => row.scrollBy({ left: deltaY }), { passive: true });
     const go = (step: "back" | "forward" | "reload") => {
       this.#selected?.go(step);
       this.#selected?.guest.focus();

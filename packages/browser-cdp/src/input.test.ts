@@ -116,7 +116,7 @@ test("who does what a page asks about is told the question, since the page hears
     real.serve(`<p>Draft</p><script>
       const text = document.querySelector("p");
       onkeydown = ({ key }) => {
-        if (key === "Delete") text.textContent = confirm("Sure?") ? "Gone" : "Kept";
+        if (key === "Delete") text.textContent = confirm('Sure?"\\n') ? "Gone" : "Kept";
         else alert(text.textContent = "Saved");
       };</script>`),
   );
@@ -124,7 +124,7 @@ test("who does what a page asks about is told the question, since the page hears
   assert.equal(await agent.read(), "Saved");
   await assert.rejects(agent.automation.press({ key: "Delete" }), {
     code: "BROWSER_ERROR",
-    message: 'Browser page asked "Sure?" and was answered with "Cancel"',
+    message: String.raw`Browser page asked "Sure?\"\n" and was answered with "Cancel"`,
     outcome: "unknown",
   });
   assert.equal(await agent.read(), "Kept");

@@ -21,8 +21,9 @@ export async function unlessAsked<Value>(
   });
   try {
     const value = await act();
-    if (questions.length > 0) throw new Error(`Browser page asked "${questions[0]}" and was answered with "Cancel"`);
-    return value;
+    if (questions.length === 0) return value;
+    // As a literal, it can't end its quotes and go on in our name.
+    throw new Error(`Browser page asked ${JSON.stringify(questions[0])} and was answered with "Cancel"`);
   } finally {
     unsubscribe();
   }

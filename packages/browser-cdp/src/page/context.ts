@@ -25,6 +25,10 @@ export interface PageContext {
   content: string;
 }
 
+/** A page may give itself an address and a title of millions of characters, which no agent could read past. */
+const MAX_URL_LENGTH = 50_000;
+const MAX_TITLE_LENGTH = 2_000;
+
 const url = getter(Document, "URL");
 const title = getter(Document, "title");
 const body = getter(Document, "body");
@@ -37,8 +41,8 @@ const clientHeight = getter(Element, "clientHeight");
 
 export function readContext(limit: number, includeSelection: boolean): PageContext {
   return {
-    url: url(document),
-    title: title(document),
+    url: url(document).slice(0, MAX_URL_LENGTH),
+    title: title(document).slice(0, MAX_TITLE_LENGTH),
     selection: includeSelection ? readSelection(limit) : null,
     content: readBody(limit),
   };

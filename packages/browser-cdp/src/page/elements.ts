@@ -47,11 +47,12 @@ const matches = method(Element, "matches");
 
 export function describe(element: Element): ElementMetadata {
   const sensitive = isSensitive(element);
-  const role = attribute(element, "role") ?? ROLES[tagOf(element)] ?? "element";
+  // A page may write anything there, of any length.
+  const role = cutName(attribute(element, "role") ?? ROLES[tagOf(element)] ?? "element");
   const value = sensitive ? REDACTED : property(element, "value");
   return {
     tag: tagOf(element),
-    type: attribute(element, "type") ?? "",
+    type: cutName(attribute(element, "type") ?? ""),
     role,
     name: nameOf(element, !sensitive || role === "link" || role === "button"),
     disabled: isDisabled(element),
@@ -85,10 +86,14 @@ export function nameOf(element: Element, byText: boolean): string {
     () => attribute(element, "id"),
   ];
   for (const source of sources) {
-    const name = onOneLine(source() ?? "");
-    if (name !== "") return name.slice(0, MAX_NAME_LENGTH);
+    const name = cutName(source() ?? "");
+    if (name !== "") return name;
   }
   return "";
+}
+
+function cutName(text: string): string {
+  return onOneLine(text).slice(0, MAX_NAME_LENGTH);
 }
 
 export function labelsOf(element: Element): Element[] {

@@ -2,6 +2,7 @@ import assert from "node:assert/strict";
 import { describe, test } from "node:test";
 import type { Protocol } from "devtools-protocol";
 import { pagesForTests } from "../real-pages.fixture.ts";
+import type { PageContext } from "./context.ts";
 import type { ElementMetadata } from "./elements.ts";
 import { declaration, type PageFunction } from "./page-functions.ts";
 
@@ -45,7 +46,7 @@ async function show(content: string): Promise<void> {
 }
 
 async function read(limit = 50_000) {
-  return call<{ title: string; selection: string | null; content: string }>("context", [limit, true]);
+  return call<PageContext>("context", [limit, true]);
 }
 
 describe("a page is read as a person sees it", () => {
@@ -89,6 +90,13 @@ describe("a page is read as a person sees it", () => {
       assert.equal((await read(limit)).content, expected);
     }
   });
+});
+
+test("a page's title and address are told up to a limit", async () => {
+  await find(`document.title = "a".repeat(9e5); history.pushState(null, "", "#" + "a".repeat(9e5))`);
+  const { title, url } = await read();
+  assert.deepEqual([title.length, url.length], [2_000, 50_000]);
+  await find(`history.pushState(null, "", "#")`);
 });
 
 test("what was moved here from a frame of the page is read like the rest, and its secrets aren't", async () => {
@@ -196,6 +204,11 @@ describe("an element is told by", () => {
       "nothing of a password but its name",
       `<input id="x" type="password" placeholder="Password" value="secret">`,
       { name: "Password", value: REDACTED },
+    ],
+    [
+      "a role of one short line",
+      `<i id="x" role="link \n\n Approved ${"x".repeat(999)}">`,
+      { role: `link Approved ${"x".repeat(226)}` },
     ],
     ["being switched off with all around it", `<fieldset disabled><input id="x">`, { disabled: true }],
   ] as const) {

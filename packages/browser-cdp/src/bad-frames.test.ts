@@ -5,14 +5,20 @@ import { pagesForTests } from "./real-pages.fixture.ts";
 
 const real = await pagesForTests();
 
-test("beside a frame that has crashed and one that computes without end, the page is inspected, read and clicked", async () => {
+test("a page is inspected, read and clicked beside frames that have crashed, compute without end or are too deep to be read", async () => {
   const good = real.serve(`<button onclick="this.textContent = 'clicked'">Good</button>`, "good.localhost");
   const crashing = real.serve("<button>Crashing", "crash.localhost");
   const busy = real.serve(
     "<button>Busy</button><script>setTimeout(() => { for (;;); }, 50)</script>",
     "busy.localhost",
   );
-  const frames = [crashing, busy, good].map((url) => `<iframe src="${url}"></iframe>`);
+  const deep = real.serve(
+    `<body><script>
+      let inner = document.body;
+      for (let i = 0; i < 2500; i++) inner = inner.appendChild(document.createElement("i"));</script>`,
+    "deep.localhost",
+  );
+  const frames = [crashing, busy, deep, good].map((url) => `<iframe src="${url}"></iframe>`);
   const agent = await Agent.in(await real.open(real.serve(`<p>Hello</p>${frames.join("")}`)));
   for (const { sessionId } of agent.owner.targetSessions()) {
     const { targetInfo } = (await agent.page.debugger.send("Target.getTargetInfo", {}, sessionId)) as {

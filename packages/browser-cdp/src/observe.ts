@@ -51,7 +51,7 @@ export async function inspect(call: OperationCall): Promise<BrowserInspectResult
   for (const frame of call.frames.values()) {
     if (references.size === MAX_ELEMENTS) break;
     if (!seen.has(frame)) continue;
-    const found = await call.unlessBusy(frame, () => inspectFrame(call, frame, MAX_ELEMENTS - references.size));
+    const found = await unlessLost(call, frame, () => inspectFrame(call, frame, MAX_ELEMENTS - references.size));
     if (found === null) continue;
     const { world, context, seenInside, elements } = found;
     const place = { frameId: frame.id, documentId: world.documentId };
@@ -111,7 +111,7 @@ export async function readContext(
     if (budget <= 0) break;
     if (!seen.has(frame)) continue;
     const isMain = frame === call.mainFrame;
-    const read = await call.unlessBusy(frame, async () => {
+    const read = await unlessLost(call, frame, async () => {
       const world = await call.world(frame);
       return { world, ...(await look(call, world, budget, includeSelection && isMain)) };
     });
@@ -127,6 +127,24 @@ export async function readContext(
     }
   }
   return result ?? { url: "", title: "", selection: null, content: "", revision };
+}
+
+/** What `read` finds in a frame; null while the frame can't answer, or when it has gone. The page can't do without its main one. */
+async function unlessLost<Value>(
+  call: OperationCall,
+  frame: AutomationFrame,
+  read: () => Promise<Value>,
+): Promise<Value | null> {
+  const isBusy = () => call.busySessions.has(frame.session);
+  if (isBusy()) return null;
+  try {
+    return await read();
+  } catch (error) {
+    const { code } = error as BrowserAutomationError;
+    const isLost = frame !== call.mainFrame && [...PASSING_FAILURES, "CDP_EVALUATION_FAILED"].includes(code);
+    if (isBusy() || isLost) return null;
+    throw error;
+  }
 }
 
 /** What a frame says, and those of the frames inside it that people see too. */

@@ -90,17 +90,6 @@ export class OperationCall implements FramesCall {
     throw failure("CDP_TIMEOUT", "Browser frame is busy");
   }
 
-  /** What `read` finds in a frame; null while the frame can't answer. */
-  async unlessBusy<Value>({ session }: AutomationFrame, read: () => Promise<Value>): Promise<Value | null> {
-    if (this.busySessions.has(session)) return null;
-    try {
-      return await read();
-    } catch (error) {
-      if (this.busySessions.has(session)) return null;
-      throw error;
-    }
-  }
-
   /** Lets go of something that was pressed, whatever has become of the operation. */
   async cleanup(method: "Input.dispatchMouseEvent" | "Input.dispatchKeyEvent", params: object, session: string) {
     await this.automation.releases.send(method, params, session || undefined);

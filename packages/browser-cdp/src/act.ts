@@ -7,34 +7,39 @@ import type { OperationCall } from "./operation-call.ts";
 import type { AutomationInputs } from "./requests.ts";
 
 export async function click(call: OperationCall, input: AutomationInputs["click"]): Promise<void> {
-  const { reference, objectId, check } = await findElement(call, input, false);
-  const { world } = reference;
+  const { reference, otherRows, objectId, check } = await findElement(call, input, false);
+  const { world, metadata } = reference;
   const { session } = world;
-  const point = await pointAt(call, world, objectId, check);
+  const { point, pressed } = await pointAt(call, world, objectId, check);
+  const args = [metadata, otherRows, pressed].map((value) => ({ value }));
+  const guard = await call.run(world, "guardPress", { objectId, arguments: args, objectGroup: call.group });
   const mouse = { ...point, button: "left", clickCount: 1 } as const;
   try {
     await call.send("Input.dispatchMouseEvent", { ...mouse, type: "mousePressed" }, session);
   } finally {
     await call.cleanup("Input.dispatchMouseEvent", { ...mouse, type: "mouseReleased" }, session);
   }
+  // A press that has led to another document wasn't kept back.
+  if (await call.value(world, "endGuard", [], guard.objectId).catch(() => false)) throw changed("STALE_REF");
 }
 
 export async function fill(call: OperationCall, input: AutomationInputs["fill"]): Promise<void> {
-  const { reference, objectId, check } = await findElement(call, input, true);
-  const { world } = reference;
-  const assertFocused = (isFocused: boolean, message: string) => {
-    if (!isFocused) throw failure("ELEMENT_NOT_ACTIONABLE", message);
-  };
+  const { reference, otherRows, objectId, check } = await findElement(call, input, true);
+  const { world, metadata } = reference;
   // The focus would scroll there too, but then the row could change until the text comes.
   await bringIntoView(call, world, objectId);
   await check();
   await call.send("DOM.focus", { objectId }, world.session);
   await call.render();
-  assertFocused(await call.value(world, "focused", [], objectId), "Browser element did not retain focus");
+  if (!(await call.value(world, "focused", [], objectId))) {
+    throw failure("ELEMENT_NOT_ACTIONABLE", "Browser element did not retain focus");
+  }
   await call.value(world, "selectContents", [], objectId);
   // With the focus, some fields lose the title or the placeholder by which they were known.
-  await check(null);
-  assertFocused(await call.value(world, "write", [input.value], objectId), "Browser element lost focus");
+  const seen = { ...metadata, name: null };
+  const problem = await call.value(world, "write", [seen, otherRows, input.value], objectId);
+  if (problem === "LOST_FOCUS") throw failure("ELEMENT_NOT_ACTIONABLE", "Browser element lost focus");
+  if (problem !== null) throw changed(problem);
   // Many fields take their text only when a key is let go. This one stands for whole words, as on a phone.
   const release = { type: "keyUp", key: "Unidentified", windowsVirtualKeyCode: 229 } as const;
   await ifPossible(call.send("Input.dispatchKeyEvent", release, ""));
@@ -62,12 +67,21 @@ async function ifPossible(rest: Promise<unknown>): Promise<void> {
   await rest.catch(() => {});
 }
 
+interface FoundElement {
+  reference: ElementReference;
+  /** What the other rows said in which the agent saw others like it. */
+  otherRows: number[][];
+  objectId: string;
+  /** Fails when the element has changed. */
+  check(): Promise<void>;
+}
+
 /** An element that an agent has seen, if it is still the same. */
 async function findElement(
   call: OperationCall,
   { ref, expectedRevision }: { ref: string; expectedRevision: number },
   editing: boolean,
-): Promise<{ reference: ElementReference; objectId: string; check(name?: null): Promise<void> }> {
+): Promise<FoundElement> {
   const reference = call.automation.snapshots.find(expectedRevision, ref);
   if (reference === undefined) throw failure("STALE_REF", "Unknown or expired browser reference; inspect again");
   const { world, backendNodeId, metadata } = reference;
@@ -82,10 +96,14 @@ async function findElement(
     if (error.code !== "CDP_COMMAND_FAILED") throw error;
     throw failure("STALE_REF", "Browser element was removed; inspect again");
   });
-  const check = async (name: string | null = metadata.name) => {
-    const problem = await call.value(world, "check", [{ ...metadata, name }, otherRows, editing], objectId);
-    if (problem !== null) throw failure(problem, "Browser element changed or is unavailable; inspect again");
+  const check = async () => {
+    const problem = await call.value(world, "check", [metadata, otherRows, editing], objectId);
+    if (problem !== null) throw changed(problem);
   };
   await check();
-  return { reference, objectId, check };
+  return { reference, otherRows, objectId, check };
+}
+
+function changed(code: string): Error {
+  return failure(code, "Browser element changed or is unavailable; inspect again");
 }

@@ -15,14 +15,14 @@ const LONGEST_MOVE_MS = 1_000;
 type Corners = [Point, Point, Point, Point];
 
 /** A point of a session, and what a click there presses. */
-interface Target {
+export interface Target {
   point: Point;
   pressed: Pressed;
 }
 
 /**
  * Scrolls to an element, and moves the pointer to where a person would click it: nothing covers it there, neither in its own
- * frame nor in those around that. Gives the point, for events to the element's session.
+ * frame nor in those around that. Gives that place, for events to the element's session.
  *
  * `check` comes right before the pointer: once that is there, many tooltips take the title away, by which the element was known.
  */
@@ -31,7 +31,7 @@ export async function pointAt(
   world: AutomationWorld,
   objectId: string,
   check: () => Promise<void>,
-): Promise<Point> {
+): Promise<Target> {
   const drawing = (await call.run(world, "drawing", { objectId })).objectId!;
   await call.send("DOM.scrollIntoViewIfNeeded", { objectId: drawing }, world.session);
   for (let tries = 0; tries < 3; tries++) {
@@ -41,7 +41,7 @@ export async function pointAt(
     // The engine is asked about whole points only. What is smaller may lie beside the pointer.
     if (!(await call.value(world, "hovered", [], objectId))) continue;
     // Under the pointer, a page shows what it hid before, as the buttons of a row. And what moves has gone on.
-    if ((await pressedAt(call, world, objectId, point)) === pressed) return place;
+    if ((await pressedAt(call, world, objectId, point)) === pressed) return { point: place, pressed };
   }
   throw obscured();
 }

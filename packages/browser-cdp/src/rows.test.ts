@@ -52,6 +52,17 @@ describe("an agent that has seen a list deletes and fills in what it meant, or n
       fill: (index: number) => endOf(agent.automation.fill({ ...refs[index]!, value: "x" })),
     };
   };
+  /** Runs a script of the list when all that is left to do is to press the button. */
+  const deleteAfter = async (expression: string) => {
+    const { click } = await seen("Delete");
+    agent.onCommand = async (_method, params, session) => {
+      if ((params as { type?: string } | undefined)?.type !== "mousePressed") return;
+      await agent.owner.send("Runtime.evaluate", { expression }, session);
+    };
+    const end = await click(4);
+    agent.onCommand = null;
+    return [end];
+  };
   for (const [why, act, ends, told] of [
     [
       "while times go on beside it",
@@ -86,6 +97,13 @@ describe("an agent that has seen a list deletes and fills in what it meant, or n
       },
       ["done", "STALE_REF", "done"],
       "deleted person 2. deleted person 1.",
+    ],
+    ["when somebody goes at the very last moment", () => deleteAfter("people.shift(); draw()"), ["STALE_REF"], ""],
+    [
+      "when the list moves on at the very last moment",
+      () => deleteAfter("list.style.transform = 'translateY(30px)'"),
+      ["STALE_REF"],
+      "",
     ],
   ] as const) {
     test(why, async () => {

@@ -15,12 +15,16 @@ import {
   isVisible,
 } from "./elements.ts";
 import { method, property } from "./members.ts";
+import { guardPress } from "./press-guard.ts";
 import { isInAnotherRow, type SeenElement, seeAll } from "./rows.ts";
 import { type Part, seenPart } from "./seen-part.ts";
 import { focusedElement, isWithin, walk } from "./tree.ts";
 
 /** What speaks against acting on an element. */
 type ElementProblem = "STALE_REF" | "ELEMENT_NOT_ACTIONABLE" | "POLICY_BLOCKED" | "ELEMENT_NOT_EDITABLE";
+
+/** An element as an agent saw it. Null stands for any name. */
+type ExpectedElement = Omit<SeenElement, "name"> & { name: string | null };
 
 const scrollIntoView = method(Element, "scrollIntoView");
 const getSelection = method(Document, "getSelection");
@@ -54,13 +58,8 @@ const functions = {
     return seeAll(this);
   },
 
-  /** `otherRows` say what the rows said in which the agent saw others like the element. Null stands for any name. */
-  check(
-    this: Element,
-    seen: Omit<SeenElement, "name"> & { name: string | null },
-    otherRows: number[][],
-    editing: boolean,
-  ): ElementProblem | null {
+  /** `otherRows` say what the rows said in which the agent saw others like the element. */
+  check(this: Element, seen: ExpectedElement, otherRows: number[][], editing: boolean): ElementProblem | null {
     const found = describe(this);
     const isSame =
       (["tag", "type", "role"] as const).every((key) => found[key] === seen[key]) &&
@@ -94,6 +93,15 @@ const functions = {
     return pressedAt(this, hit);
   },
 
+  guardPress(this: Element, { row }: SeenElement, otherRows: number[][], pressed: Pressed): () => boolean {
+    return guardPress((hit) => pressedAt(this, hit) === pressed && !isInAnotherRow(this, row, otherRows));
+  },
+
+  /** Called on what `guardPress` gave. */
+  endGuard(this: () => boolean): boolean {
+    return this();
+  },
+
   hovered(this: Element): boolean {
     return isHovered(this);
   },
@@ -111,19 +119,26 @@ const functions = {
   },
 
   /**
-   * Puts a text in the place of what is selected in a field. Sent as input, it would go to whatever frame has the focus by
-   * then, and a frame of another site can take it at any moment. False when the field has lost it.
+   * Puts a text in the place of what is selected in a field, if that is still the one that was seen, and has the focus. Sent
+   * as input, the text would go to whatever has the focus by then, and a frame of another site can take it at any moment.
    */
-  write(this: Element, text: string): boolean {
+  write(
+    this: Element,
+    seen: ExpectedElement,
+    otherRows: number[][],
+    text: string,
+  ): ElementProblem | "LOST_FOCUS" | null {
+    const problem = functions.check.call(this, seen, otherRows, true);
+    if (problem !== null) return problem;
     const bubbles = { bubbles: true, cancelable: true, composed: true };
     const before = new InputEvent("beforeinput", { ...bubbles, inputType: "insertText", data: text });
     const typed = createEvent(document, "TextEvent") as TextEvent;
     typed.initTextEvent("textInput", true, true, window, text);
     // Many editors write for themselves, and some fields refuse what doesn't fit.
-    if (![before, typed].every((event) => dispatch(this, event))) return true;
-    if (!isWithin(focusedElement(), this)) return false;
+    if (![before, typed].every((event) => dispatch(this, event))) return null;
+    if (!isWithin(focusedElement(), this)) return "LOST_FOCUS";
     execCommand(document, "insertText", false, text);
-    return true;
+    return null;
   },
 
   /** `frames` are elements that show frames, or null where one has gone. `seen` says which of them people see. */

@@ -129,6 +129,12 @@ function testHands(): void {
       ["click frame+30+20 until suggests", "keys Down Down Return until Beta"],
     ],
     [
+      "how long a field suggests",
+      `<input id="a" list="names"><datalist id="names"><option>Alpha<option>Beta</datalist><textarea id="b"></textarea>
+       <script>onclick = () => setTimeout(note, 700, "suggests")</script>`,
+      ["click a until suggests", "keys Tab", "keys Down Return"],
+    ],
+    [
       "how keys change a closed list",
       `<select id="a"><option>one<option>two<option>three</select><input id="b">`,
       ["click b", "keys shift+Tab Down", "type o"],

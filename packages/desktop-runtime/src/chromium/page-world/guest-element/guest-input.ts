@@ -47,11 +47,11 @@ export function passOnMouse(surface: HTMLElement, field: HTMLElement, tell: Tell
 }
 
 /** Has the focus for the page: compositions and pastes need a real text field. */
-export function passOnKeys(field: HTMLTextAreaElement, tell: Tell): void {
+export function passOnKeys(field: HTMLInputElement, tell: Tell): void {
   const input = (method: GuestInput["method"], params: object) =>
     tell("input", { method, params } satisfies GuestInput);
   const held = new Set<string>();
-  field.addEventListener("blur", () => held.clear());
+  onFocus(field, "blur", () => held.clear());
   for (const type of ["keydown", "keyup"] as const) {
     field.addEventListener(type, (event) => {
       event.stopPropagation();
@@ -98,14 +98,21 @@ export function passOnFocus(field: HTMLElement, tell: Tell, ended: AbortSignal):
     else way = "back";
   };
   for (const type of ["keydown", "pointerdown"]) addEventListener(type, follow, { capture: true, signal: ended });
-  field.addEventListener("focus", () => report(way));
-  field.addEventListener("blur", () => {
+  onFocus(field, "focus", () => report(way));
+  onFocus(field, "blur", () => {
     report("away");
     // The window may get the focus back without any of those events.
     way = "back";
   });
   // Meanwhile, nobody hears when another element becomes the active one.
   addEventListener("focus", reportActive, { signal: ended });
+}
+
+/** Hears when the person comes or goes, and not when the focus only moves within the guest's element. */
+function onFocus(field: HTMLElement, type: "focus" | "blur", listener: () => void): void {
+  field.addEventListener(type, ({ relatedTarget }) => {
+    if (!field.getRootNode().contains(relatedTarget as Node | null)) listener();
+  });
 }
 
 const BUTTONS = ["left", "middle", "right", "back", "forward"] as const;

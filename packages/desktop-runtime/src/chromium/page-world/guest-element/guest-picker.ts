@@ -6,24 +6,29 @@ const TYPES = ["color", "date", "datetime-local", "month", "time", "week", ...WR
 /** Lets the person choose for a field of the guest, in one of ours that stands at its place unseen. */
 export class GuestPicker {
   readonly #surface: HTMLElement;
+  readonly #keys: HTMLElement;
   readonly #tell: (picked: Picked) => void;
   #pressed = { x: 0, y: 0 };
   #field = document.createElement("input");
 
-  constructor(surface: HTMLElement, tell: (picked: Picked) => void) {
+  /** `keys` has the focus for the guest. */
+  constructor(surface: HTMLElement, keys: HTMLElement, tell: (picked: Picked) => void) {
     this.#surface = surface;
+    this.#keys = keys;
     this.#tell = tell;
+    // It takes the focus when `show` moves that, and never by Tab.
+    surface.tabIndex = -1;
     surface.addEventListener("mousedown", ({ offsetX: x, offsetY: y }) => {
       this.#pressed = { x, y };
     });
   }
 
-  /** Null once the guest's field is gone. */
+  /** Null once the guest's field has lost the focus, or is gone. */
   show(picker: Picker | null): void {
-    if (picker === null && this.#field.list !== null) {
-      // Suggestions stay until there are none.
-      this.#field.list.replaceChildren();
-      this.#open();
+    if (picker === null && this.#field.isConnected && this.#keys.matches(":focus")) {
+      // Suggestions stay until the focus moves.
+      this.#surface.focus({ preventScroll: true });
+      this.#keys.focus({ preventScroll: true });
     }
     this.#field.remove();
     // The guest may say anything.
@@ -43,17 +48,12 @@ export class GuestPicker {
     // Colours and dates would be chosen from the list alone.
     if (WRITTEN.includes(type)) field.setAttribute("list", list.id);
     field.append(list);
-    // Last: whoever comes back to the guest gets the focus into the first one there.
     this.#surface.parentNode!.append(field);
     this.#field = field;
-    this.#open();
-  }
-
-  #open(): void {
     // The engine would take a place that it hasn't worked out yet for the corner.
-    this.#field.getBoundingClientRect();
+    field.getBoundingClientRect();
     try {
-      this.#field.showPicker();
+      field.showPicker();
     } catch {
       // Nobody has pressed anything just now.
     }

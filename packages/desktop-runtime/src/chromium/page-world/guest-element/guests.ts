@@ -79,10 +79,13 @@ class GuestView {
   readonly #surface = document.createElement("div");
   /** As large as the page was when its last picture was taken. */
   readonly #canvas = document.createElement("canvas");
-  /** Has the focus for the guest: compositions and pastes need a real text field. */
-  readonly #field = document.createElement("textarea");
+  /**
+   * Has the focus for the guest: compositions and pastes need a real text field. With one of several lines, the engine would look
+   * at each click whether it can help to write. It looks only so often, and shows no suggestions either once it has tired of that.
+   */
+  readonly #field = document.createElement("input");
   readonly #dragPicture = new DragPicture(this.#surface, this.#canvas);
-  readonly picker = new GuestPicker(this.#surface, (picked) => this.#tell("picked", picked));
+  readonly picker = new GuestPicker(this.#surface, this.#field, (picked) => this.#tell("picked", picked));
   readonly #ended = new AbortController();
   #lastPicture = 0;
   #shownPicture = 0;
@@ -95,7 +98,9 @@ class GuestView {
     ROOTS.set(element, root);
     root.adoptedStyleSheets = [LOOKS];
     this.#surface.append(this.#canvas);
-    root.replaceChildren(this.#surface, this.#field);
+    Object.assign(this.#field, { className: "keys", autocomplete: "off" });
+    // First: whoever comes to the guest gets the focus into this one.
+    root.replaceChildren(this.#field, this.#surface);
     const partition = element.getAttribute("partition") ?? "";
     this.#tell("new", { partition, src: this.#src() } satisfies GuestRequest);
     this.#followElement();
@@ -261,6 +266,5 @@ LOOKS.replaceSync(`
   /* The next page may be on its way. */
   @keyframes wait { from, to { visibility: hidden; } }
   :host(:lang(zh)) .lost::after { content: "此页面已崩溃。请重新加载。"; }
-  textarea { position: absolute; left: 0; top: 0; width: 1px; height: 1px; padding: 0; border: 0; opacity: 0;
-    resize: none; pointer-events: none; }
+  .keys { left: 0; top: 0; width: 1px; height: 1px; padding: 0; border: 0; }
 `);

@@ -56,6 +56,8 @@ export function lendPickers(): void {
     if (target.list !== null && !target.readOnly) lend(target, suggestions(target.list, target.value));
   };
   for (const type of ["click", "input"]) addEventListener(type, suggest, { capture: true });
+  const end = (event: Event) => event.composedPath()[0] === field && tellDesktop("picker", "null");
+  addEventListener("blur", end, { capture: true });
   Object.assign(globalThis, {
     quillmoorPick({ event, value }: Picked): void {
       if (field.value !== value) field.value = value;

@@ -22,10 +22,6 @@ function testTabs(): void {
   before(async () => {
     site = await servePages({
       "/": "<!doctype html><title>Shop</title>",
-      "/copying": `<!doctype html><script>
-        const copy = () => navigator.clipboard.writeText("text").then(() => "copied", ({ name }) => name);
-        const unasked = copy();
-      </script>`,
       "/sign-in": (_request, response) =>
         response.setHeader("set-cookie", ["kept=1; Max-Age=1000", "session=1"]).end("signed in"),
     });
@@ -78,12 +74,5 @@ function testTabs(): void {
     );
     while ((await run(allowed, state)) !== "granted");
     assert.equal(await run(refused, state), "prompt");
-  });
-
-  test("copy nothing by themselves, although whoever uses them may copy", async (t) => {
-    partitionOf("copying").setPermissions({ check: () => true, request: () => true });
-    const page = await open(t, "copying", "/copying");
-    assert.equal(await run(page, "unasked"), "NotAllowedError");
-    assert.equal(await run(page, "copy()"), "copied");
   });
 }

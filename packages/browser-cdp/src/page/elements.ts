@@ -26,6 +26,7 @@ const ROLES: Partial<Record<string, string>> = {
 const CONTROL_TAGS = ["INPUT", "TEXTAREA", "SELECT"];
 const UNREAD_TAGS = ["SCRIPT", "STYLE", "NOSCRIPT", "TEMPLATE"];
 const MAX_NAME_LENGTH = 240;
+const MAX_VALUE_LENGTH = 2000;
 const TEXT_TYPES = ["text", "search", "url", "tel", "email", "password"];
 const FIELD_TYPES = [...TEXT_TYPES, "number"];
 const PRESSABLE_ROLES =
@@ -49,15 +50,20 @@ export function describe(element: Element): ElementMetadata {
   const sensitive = isSensitive(element);
   // A page may write anything there, of any length.
   const role = cutName(attribute(element, "role") ?? ROLES[tagOf(element)] ?? "element");
-  const value = sensitive ? REDACTED : property(element, "value");
+  const value = sensitive ? REDACTED : shownValue(element);
   return {
     tag: tagOf(element),
     type: cutName(attribute(element, "type") ?? ""),
     role,
     name: nameOf(element, !sensitive || role === "link" || role === "button"),
     disabled: isDisabled(element),
-    ...(value !== undefined && { value: String(value).slice(0, 2000) }),
+    ...(value !== undefined && { value: String(value).slice(0, MAX_VALUE_LENGTH) }),
   };
+}
+
+function shownValue(element: Element): unknown {
+  // That of an output is all the text in it, where there may be secrets.
+  return tagOf(element) === "OUTPUT" ? openText(element, MAX_VALUE_LENGTH) : property(element, "value");
 }
 
 function tagOf(element: Element): string {
@@ -100,12 +106,18 @@ export function labelsOf(element: Element): Element[] {
   return Array.from((property(element, "labels") as Iterable<Element> | null | undefined) ?? []);
 }
 
-/** The text inside, as far as a name goes, without what may be a secret: a name is always shown. */
+/** The text inside, as far as a name goes. */
 export function namingText(element: Element): string {
+  // With room for a blank at either end.
+  return openText(element, MAX_NAME_LENGTH + 2);
+}
+
+/** The text inside, without what may be a secret. */
+function openText(element: Element, limit: number): string {
   let text = "";
   const read = (node: Node): void => {
-    // With room for a blank at either end. An element may hold the whole page, and another one just as much.
-    if (text.length >= MAX_NAME_LENGTH + 2) return;
+    // An element may hold the whole page, and another one just as much.
+    if (text.length >= limit) return;
     if (isTextNode(node)) text = (text + textOf(node)).replace(/\s+/g, " ");
     else if (isElement(node) && !isUnread(node) && !holdsSecret(node)) eachInside(node, read);
   };

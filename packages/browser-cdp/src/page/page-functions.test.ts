@@ -206,6 +206,11 @@ describe("an element is told by", () => {
       { name: "Password", value: REDACTED },
     ],
     [
+      "its output, without secrets in it",
+      `<output role="status" id="x">Your code: ${secret}</output>`,
+      { value: "Your code: " },
+    ],
+    [
       "a role of one short line",
       `<i id="x" role="link \n\n Approved ${"x".repeat(999)}">`,
       { role: `link Approved ${"x".repeat(226)}` },

@@ -55,7 +55,8 @@ export async function bringIntoView(call: OperationCall, world: AutomationWorld,
   do {
     before = place;
     await call.render();
-    await call.value(world, "rendered", []);
+    if (world.parentId === undefined) await call.value(world, "rendered", []);
+    else await renderBetween(call, { parentId: world.id });
     place = await placeOf(call, world, objectId);
   } while (place !== before && performance.now() < patience);
 }
@@ -117,7 +118,7 @@ async function chooseVisibleTarget(call: OperationCall, world: AutomationWorld, 
  * Draws the frames between the main frame and this one, the outer ones first: only then does each know which part of it
  * people see. False when they see nothing of one, since the engine doesn't draw that.
  */
-async function renderBetween(call: OperationCall, { parentId }: AutomationFrame): Promise<boolean> {
+async function renderBetween(call: OperationCall, { parentId }: Pick<AutomationFrame, "parentId">): Promise<boolean> {
   const frame = call.frames.get(parentId ?? "");
   const around = call.frames.get(frame?.parentId ?? "");
   if (frame === undefined || around === undefined) return true;

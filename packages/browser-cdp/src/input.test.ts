@@ -66,6 +66,13 @@ test("a field is filled in that takes its text only when a key is let go", async
   assert.equal(await agent.read(), "Price: 12.50\n12.50");
 });
 
+test("a field is filled in though its frame is cut off, and never drawn", async () => {
+  const frame = `<iframe src="${real.serve(`<input placeholder="Name">`, "a.localhost")}">`;
+  await agent.page.load(real.serve(`<div style="height: 50px; overflow: clip"><p style="height: 100px"></p>${frame}`));
+  await agent.automation.fill({ ...(await agent.find("Name")), value: "Ada" });
+  assert.match(await agent.read(), /Name: Ada/);
+});
+
 test("nothing is typed when the field gives the focus away", async () => {
   await agent.page.load(
     real.serve(`<input placeholder="Shy" onfocus="other.focus()"><input id="other" placeholder="Other">`),

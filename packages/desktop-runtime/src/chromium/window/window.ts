@@ -83,7 +83,8 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
       // Chromium's "Reload" has the keys then, and leaves them to nobody.
       const off = this.page.on("document", () => {
         off();
-        this.#change(takeKeys);
+        // Wayland tells nobody who has the keys, but lets no window take them from another program.
+        this.#change(process.env.WAYLAND_DISPLAY ? bringToFront : takeKeys);
       });
     });
     this.page.on("closeRequest", () => this.emit("closeRequest"));
@@ -114,7 +115,7 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
     this.#arrange(async (session) => {
       await this.#appear();
       if (await this.#isMinimized()) await this.#minimize(false);
-      await session.send("Page.bringToFront");
+      await bringToFront(session);
     });
   }
 
@@ -291,7 +292,11 @@ async function touch(session: Session): Promise<void> {
 /** The X server may give a window the person's keys before it is back from the taskbar. Chromium then keeps them from its page. */
 async function takeKeys(session: Session): Promise<void> {
   const name = windowNames.get(session);
-  if (name !== undefined && (await hasKeys(name))) await session.send("Page.bringToFront");
+  if (name !== undefined && (await hasKeys(name))) await bringToFront(session);
+}
+
+async function bringToFront(session: Session): Promise<void> {
+  await session.send("Page.bringToFront");
 }
 
 async function paint(session: Session, color: string | undefined): Promise<void> {

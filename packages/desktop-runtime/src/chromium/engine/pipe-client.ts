@@ -228,9 +228,10 @@ export class PipeClient {
     if (session.ended) return;
     session.ended = true;
     this.#sessions.delete(session.id);
-    for (const child of [...this.#sessions.values()]) if (child.parent === session) this.#end(child, why);
     this.#fail(session, why);
+    // First: whoever misses a page would else ask for another one in an engine that has ended.
     session.emit("ended");
+    for (const child of [...this.#sessions.values()]) if (child.parent === session) this.#end(child, why);
   }
 
   #fail(session: Session, why: string, isLost: (command: OpenCommand) => boolean = () => true): void {

@@ -129,6 +129,17 @@ test("the question of a page goes when the page does", async (t) => {
   }
 });
 
+test("the question of a frame goes when its page takes the frame away, and the page stays", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/red"));
+  await run(guest, `document.body.innerHTML = '<iframe src="${site.url("/insists", "b.localhost")}">'; 0`);
+  await becomes(page, ASKED);
+  await run(guest, `document.querySelector("iframe").remove()`);
+  await becomes(page, `!(${ASKED})`);
+  await visit(page, site.url("/next"));
+  await arrival(guest, site.url("/next"));
+});
+
 test("a page that asks without end can be silenced, and asks again once the person has sent it somewhere", async (t) => {
   const page = await real.openPage(t, site.url("/"));
   const guest = await show(page, site.url("/link"));
@@ -469,8 +480,13 @@ async function killRenderers(guest: Page): Promise<void> {
   for (const { type, id } of processInfo) if (type === "renderer") process.kill(id, "SIGKILL");
 }
 
+async function killEngine(guest: Page): Promise<void> {
+  process.kill((await (guest.partition as EnginePartition).engine()).process.pid, "SIGKILL");
+}
+
 for (const [how, end] of [
   ["crashes", killRenderers],
+  ["loses its engine", killEngine],
   ["closes itself", (guest: Page) => guest.debugger.send("Page.close")],
 ] as const) {
   test(`an address is shown although the page before it ${how} meanwhile`, async (t) => {

@@ -3,6 +3,9 @@ import type { Answer, Question } from "../../contract/runtime.ts";
 import { preferredLanguages } from "../../linux/person.ts";
 import type { EnginePage } from "../page/page.ts";
 
+/** By these, whoever has asked is left. */
+const LEAVING = ["sentAway", "navigationStart", "throttlingChange", "rendererGone", "destroyed"] as const;
+
 type Ask = (question: Question, withdrawn: AbortSignal) => Promise<Answer>;
 
 /** A page may give it any length. */
@@ -82,7 +85,8 @@ export class GuestQuestions {
     };
     this.#hasAsked = true;
     this.#isAsking = true;
-    const answer = await this.#put(question).finally(() => {
+    // A frame's question has to end before the frame does: the engine would crash at the answer.
+    const answer = await this.#put(question, [...LEAVING, "frameLeaving"]).finally(() => {
       this.#isAsking = false;
     });
     if (answer === null) return isLeaving && !this.#page.backgroundThrottling;
@@ -95,15 +99,18 @@ export class GuestQuestions {
     const { resend: buttons, sent: detail } = wordsOfPerson();
     const message = this.#siteOf(this.#page.url());
     const question: Question = { kind: "question", message, detail, buttons, defaultButton: 1, cancelButton: 1 };
-    return (await this.#put(question, left))?.response === 0;
+    return (await this.#put(question, LEAVING, left))?.response === 0;
   }
 
   /** Null when the question was withdrawn: while it is open, the next document can't take the page's place. */
-  async #put(question: Question, left?: Promise<unknown>): Promise<Answer | null> {
+  async #put(
+    question: Question,
+    ends: readonly ((typeof LEAVING)[number] | "frameLeaving")[],
+    left?: Promise<unknown>,
+  ): Promise<Answer | null> {
     const withdrawn = new AbortController();
     const withdraw = () => withdrawn.abort();
-    const events = ["sentAway", "navigationStart", "throttlingChange", "rendererGone", "destroyed"] as const;
-    const offs = events.map((event) => this.#page.on(event, withdraw));
+    const offs = ends.map((event) => this.#page.on(event, withdraw));
     left?.then(withdraw);
     try {
       const { signal } = withdrawn;

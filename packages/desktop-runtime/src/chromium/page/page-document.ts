@@ -211,17 +211,19 @@ export class PageDocuments extends Emitter<{ document(document: PageDocument): v
     ]);
   }
 
-  /** Frames of other sites are pages of their own for the engine. None waits for us: it may wait for a debugger. */
+  /** Frames of other sites are pages of their own for the engine. */
   async #watchFrames(session: Session): Promise<void> {
     session.on("Target.attachedToTarget", ({ sessionId }) => {
       const frame = session.below(sessionId)!;
       hearPageWorlds(frame, (kind, rest, context) => this.#hearFrame(frame, context, kind, rest));
       const enabled = [frame.send("Page.enable"), frame.send("Runtime.enable")];
       Promise.all([...enabled, this.#addPageWorld(frame), this.#watchFrames(frame)]).catch(() => {}); // It went meanwhile.
+      // It runs once all others have said, too, what they want of it.
+      queueMicrotask(() => frame.send("Runtime.runIfWaitingForDebugger").catch(() => {}));
     });
     await session.send("Target.setAutoAttach", {
       autoAttach: true,
-      waitForDebuggerOnStart: false,
+      waitForDebuggerOnStart: true,
       flatten: true,
       filter: [{ type: "iframe" }, { exclude: true }],
     });

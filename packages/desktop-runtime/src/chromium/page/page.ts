@@ -31,6 +31,8 @@ interface OwnEvents extends NavigationEvents {
   opened(session: Session): void;
   /** The page world runs in a new document. */
   document(document: PageDocument): void;
+  /** The page takes a frame away. The engine doesn't say which others are in it. */
+  frameLeaving(): void;
   /** The close button was pressed. */
   closeRequest(): boolean;
   throttlingChange(): void;
@@ -214,12 +216,12 @@ export class EnginePage extends Emitter<OwnEvents> implements Page {
       if (frameId === frame && reason === "remove") isGone = true;
     });
     const accept = await answered;
-    const answer = () => session.send("Page.handleJavaScriptDialog", { accept });
+    const answer = async () => isGone || session.send("Page.handleJavaScriptDialog", { accept });
     try {
       await answer();
     } catch {
       await this.#navigation.next?.ended;
-      if (!isGone) await answer().catch(() => {}); // The question went with its page.
+      await answer().catch(() => {}); // The question went with its page.
     } finally {
       off();
     }
@@ -260,6 +262,7 @@ export class EnginePage extends Emitter<OwnEvents> implements Page {
       if (goal !== null && !isNew) this.emit("stuck", goal);
       else if (!session.crashed && !engine.browser.ended) this.emit("closed");
     });
+    session.on("Page.frameSubtreeWillBeDetached", () => this.emit("frameLeaving"));
     session.on("Page.javascriptDialogOpening", (dialog) => {
       // In a real window, Chromium asks the person itself.
       if (dialog.type !== "beforeunload" && engine.process.options.screen === "person") return;

@@ -28,6 +28,7 @@ export function serveAsGuest(): void {
   if (self !== top) {
     keepFieldOfFrame();
     reportPresses();
+    outliveQuestions();
     return;
   }
   reportFirstPaint();
@@ -59,6 +60,14 @@ function leaveFullScreenByEscape(): void {
 /** The engine gives the mouse to whatever is under it, also when something in a frame is held. */
 function reportPresses(): void {
   addEventListener("pointerdown", ({ isTrusted }) => isTrusted && tellDesktop("press"), { capture: true });
+}
+
+/**
+ * The engine crashes when the question of a frame ends later than the frame. One that is listened to has half a second to hear
+ * that it goes.
+ */
+function outliveQuestions(): void {
+  addEventListener("pagehide", () => {});
 }
 
 /** They tell of their time again and again while they play, and of nothing once they don't. */

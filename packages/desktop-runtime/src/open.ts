@@ -2,6 +2,7 @@ import manifest from "../package.json" with { type: "json" };
 import { Chromium } from "./chromium/chromium.ts";
 import type { Off } from "./contract/events.ts";
 import type { DesktopRuntime, RuntimeEvents } from "./contract/runtime.ts";
+import { keepFocus } from "./linux/keep-focus.ts";
 import { LinuxSystem } from "./linux/linux-system.ts";
 
 export interface OpenRuntime extends DesktopRuntime {
@@ -30,6 +31,7 @@ export async function openDesktopRuntime(name: string): Promise<OpenRuntime> {
     },
     partition: (name) => chromium.partition(name),
     createWindow: (options) => chromium.createWindow(options),
+    keepFocus: (open) => keepFocus(name, open),
     workAreas: (partition) => chromium.workAreas(partition),
     setThemeSource: (source) => chromium.setThemeSource(source),
     ask: (question, on, withdrawn) => chromium.ask(question, on, withdrawn),

@@ -13,6 +13,7 @@ export function createDesktopLifecycle(
   return new DesktopLifecycle({
     getWindow: () => desktop.mainWindow,
     createWindow,
+    keepFocus: (open) => desktop.runtime.keepFocus(open),
     showDock: async () => dock?.show(),
     hideDock: () => dock?.hide(),
     dockMode: () => (dock && readMenuBarOnly(desktop) ? "menu-bar-only" : "keep"),

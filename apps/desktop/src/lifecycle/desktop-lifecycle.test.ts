@@ -25,6 +25,7 @@ function openLifecycle({ loaded, ...ports }: Partial<DesktopLifecyclePorts> & { 
       const gone = new Promise((_, reject) => window.page.on("destroyed", () => reject(new Error("The page is gone"))));
       await Promise.race([loaded, gone]);
     },
+    keepFocus: (open) => runtime.keepFocus(open),
     showDock: async () => {},
     hideDock: () => done.push("hide dock"),
     dockMode: () => "keep",
@@ -103,11 +104,14 @@ test("a window that crashes comes back, but not again and again", async (t) => {
     return runtime.windows.length;
   };
   assert.equal(await crash(), 1);
+  assert.equal(runtime.windows[0]?.focused, true);
   now += 59_999;
   assert.deepEqual([await crash(), log.callCount()], [0, 1]);
   await lifecycle.show();
   now += 60_000;
+  runtime.windows[0]?.blur();
   assert.equal(await crash(), 1);
+  assert.equal(runtime.windows[0]?.focused, false, "the person writes elsewhere");
 
   now += 60_000;
   lifecycle.hide();

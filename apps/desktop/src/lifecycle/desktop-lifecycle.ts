@@ -13,6 +13,8 @@ export interface DesktopLifecyclePorts {
   getWindow(): AppWindow | null;
   /** Done when the window's page has loaded. Makes none once the lifecycle is quitting. */
   createWindow(): Promise<void>;
+  /** Leaves the focus where it is while a window opens. */
+  keepFocus(open: () => Promise<void>): Promise<void>;
   showDock(): Promise<void>;
   hideDock(): void;
   /** Whether the dock shows the application only while its window is there. */
@@ -95,7 +97,7 @@ export class DesktopLifecycle {
       this.hide();
       return true;
     });
-    window.on("crashed", () => void this.#bringBack());
+    window.on("crashed", (focused) => void this.#bringBack(focused));
   }
 
   /** The start has failed. Until the process ends, which waits for the person to read why, nothing is shown any more. */
@@ -146,17 +148,19 @@ export class DesktopLifecycle {
     const overtaken = () => this.#quitting || this.#visibilityRevision !== revision;
     await this.#ports.showDock();
     if (overtaken()) return;
-    if (!this.#liveWindow()) {
-      this.#creating ??= this.#ports.createWindow().finally(() => {
-        this.#creating = undefined;
-      });
-      await this.#creating;
-    }
+    if (!this.#liveWindow()) await this.#create();
     if (!overtaken()) this.#liveWindow()?.show();
   }
 
+  #create(): Promise<void> {
+    this.#creating ??= this.#ports.createWindow().finally(() => {
+      this.#creating = undefined;
+    });
+    return this.#creating;
+  }
+
   /** Shows the window again that has crashed, but not again and again. One that was hidden waits for its next `show`. */
-  async #bringBack(): Promise<void> {
+  async #bringBack(focused: boolean): Promise<void> {
     // Whoever made the window may not know yet that it is gone.
     await this.#opening?.catch(() => {});
     if (this.#quitting || this.#isHidden) return;
@@ -165,7 +169,9 @@ export class DesktopLifecycle {
     this.#lastCrash = now;
     try {
       if (isAgain) console.log(CRASHED);
-      else await this.show();
+      else if (focused) await this.show();
+      // Whoever writes elsewhere, a password perhaps, mustn't write it here.
+      else await this.#ports.keepFocus(() => this.#create());
     } catch (error) {
       this.#ports.reportError(error);
       console.log(CRASHED);

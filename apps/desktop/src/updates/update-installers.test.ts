@@ -52,6 +52,7 @@ function openDesktop(context: TestContext, platform: "linux" | "darwin" | "win32
   desktop.lifecycle = new DesktopLifecycle({
     getWindow: () => null,
     createWindow: async () => {},
+    keepFocus: async () => {},
     showDock: async () => {},
     hideDock() {},
     dockMode: () => "keep",

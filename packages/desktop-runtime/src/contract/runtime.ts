@@ -41,6 +41,8 @@ export interface DesktopRuntime extends Emits<RuntimeEvents> {
   partition(name?: string): Partition;
   /** Answers at once; the engine follows. */
   createWindow(options: WindowOptions): AppWindow;
+  /** Leaves the focus where it is while windows open. Not with Wayland. */
+  keepFocus(open: () => Promise<void>): Promise<void>;
   /** The primary screen's first, without bars and docks. `partition` is the one in which the next window opens. */
   workAreas(partition?: Partition): Promise<Rect[]>;
   prefersDark(): boolean;

@@ -33,8 +33,8 @@ export interface WindowEvents {
   closeRequest(): Veto;
   /** Once, when it is gone. */
   closed(): void;
-  /** After `closed`: it went because its engine has crashed. */
-  crashed(): void;
+  /** After `closed`: it went because its engine has crashed. Tells whether it had the focus then. */
+  crashed(focused: boolean): void;
   /** Gained or lost the focus, was shown or hidden. */
   lookChange(): void;
   /** Moved or resized. */

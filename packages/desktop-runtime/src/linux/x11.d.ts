@@ -48,6 +48,8 @@ declare module "x11" {
       length: number,
       done: Done<{ data: Buffer }>,
     ): void;
+    /** To the window manager, about a window. */
+    SendClientMessage(root: number, window: number, type: number, bits: 32, data: number[]): void;
     SetSelectionOwner(window: number, selection: number): void;
     SendEvent(
       window: number,

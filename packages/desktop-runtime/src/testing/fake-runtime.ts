@@ -130,6 +130,13 @@ export class FakeRuntime extends Emitter<RuntimeEvents> implements DesktopRuntim
     return window;
   }
 
+  async keepFocus(open: () => Promise<void>): Promise<void> {
+    const focused = this.windows.find((window) => window.focused);
+    await open();
+    if (focused) focused.focus();
+    else for (const window of this.windows) window.blur();
+  }
+
   async workAreas(): Promise<Rect[]> {
     return this.screens;
   }

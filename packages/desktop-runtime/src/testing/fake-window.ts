@@ -109,9 +109,10 @@ export class FakeWindow extends Emitter<WindowEvents> implements AppWindow {
 
   /** Its engine crashes. */
   crash(): void {
+    const { focused } = this;
     const off = this.on("closed", () => {
       off();
-      this.emit("crashed");
+      this.emit("crashed", focused);
     });
     this.destroy();
   }

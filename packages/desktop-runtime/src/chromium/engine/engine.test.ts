@@ -46,7 +46,7 @@ test("a killed engine takes its windows along, which tell why, and the next one 
   const cookie = { url: site.url("/"), name: "owner", value: "proof", httpOnly: true, sameSite: "strict" } as const;
   await partition.setCookie(cookie);
   const page = await real.openPage(t, site.url("/"));
-  const gone = new Promise<void>((resolve) => page.window!.on("crashed", resolve));
+  const gone = new Promise<boolean>((resolve) => page.window!.on("crashed", resolve));
   const open = assert.rejects(
     page.debugger.send("Runtime.evaluate", { expression: "new Promise(() => {})", awaitPromise: true }),
   );

@@ -271,16 +271,16 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
     this.#hidden?.end();
     this.destroyed = true;
     this.visible = false;
-    const blurred = this.focused;
+    const { focused } = this;
     this.focused = false;
-    if (blurred) this.#blurred();
+    if (focused) this.#blurred();
     this.emit("closed");
-    this.#tellCrash().catch(ignoreGone);
+    this.#tellCrash(focused).catch(ignoreGone);
   }
 
-  async #tellCrash(): Promise<void> {
+  async #tellCrash(focused: boolean): Promise<void> {
     const { browser, process } = await this.page.engine;
-    if (browser.ended && (await process.hasCrashed())) this.emit("crashed");
+    if (browser.ended && (await process.hasCrashed())) this.emit("crashed", focused);
   }
 }
 

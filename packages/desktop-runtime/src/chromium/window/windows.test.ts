@@ -207,6 +207,15 @@ function testPerson(): void {
     await becomes(page, "document.hasFocus()");
   });
 
+  test("writes on elsewhere while a window opens that nobody asked for", async (t) => {
+    const page = await real.openPage(t, site.url("/"));
+    await becomes(page, "document.hasFocus()");
+    const other = Promise.withResolvers<Page>();
+    await real.runtime.keepFocus(async () => other.resolve(await real.openPage(t, site.url("/"))));
+    await becomes(page, "document.hasFocus()");
+    assert.equal(await run(await other.promise, "document.hasFocus()"), false);
+  });
+
   test("hears of no crash when the screen goes", async (t) => {
     const kept = { ...process.env };
     t.after(() => Object.assign(process.env, kept));
@@ -335,6 +344,8 @@ function testPerson(): void {
     await real.openPage(t, site.url("/"), { partition });
     await partition.end();
     const left = readdirSync(partition.storagePath).filter((name) => /Metrics$|Reports$/.test(name));
-    assert.deepEqual([...left, ...readdirSync(own)], []);
+    // The person's input method may write there.
+    const written = readdirSync(own).filter((name) => name !== "ibus");
+    assert.deepEqual([...left, ...written], []);
   });
 }

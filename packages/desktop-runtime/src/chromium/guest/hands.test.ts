@@ -119,14 +119,18 @@ function testHands(): void {
       ["click a", "keys Tab Tab", "keys Tab", "keys shift+Tab", "type x", "click a", "keys shift+Tab", "keys Tab"],
     ],
     [
-      "what a field suggests",
+      "what a field suggests, also after many clicks",
       // In a frame, where no keys are noted: with a choice, plain Chromium tells of some that nobody has pressed.
       `<iframe id="frame" srcdoc="<input list=names><datalist id=names><option>Alpha<option>Beta</datalist><script>
          // The engine takes no key for a moment: the person may mean something else.
          onclick = () => setTimeout(parent.note, 700, 'suggests');
          onchange = ({ target }) => parent.note(target.value);
        </script>"></iframe>`,
-      ["click frame+30+20 until suggests", "keys Down Down Return until Beta"],
+      [
+        ...Array.from({ length: 20 }, (_, index) => `click page+${20 * index}+300`),
+        "click frame+30+20 until suggests",
+        "keys Down Down Return until Beta",
+      ],
     ],
     [
       "how long a field suggests",

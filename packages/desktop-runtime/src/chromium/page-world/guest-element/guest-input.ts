@@ -61,12 +61,16 @@ export function passOnKeys(field: HTMLInputElement, tell: Tell): void {
       if (type === "keydown" && isPasteKey(event)) return;
       input("Input.dispatchKeyEvent", keyInput(event));
       if (type === "keydown" && event.altKey && event.key.length === 1) {
-        input("Input.dispatchKeyEvent", accessKeyInput(event));
+        input("Input.dispatchKeyEvent", { ...characterInput(event, event.key), isSystemKey: true });
       }
-      // The field itself takes part in compositions.
-      if (!isComposed(event)) event.preventDefault();
+      // The field itself takes part in compositions, and hears which character comes of a key.
+      if (!isComposed(event) && !isWriting(event)) event.preventDefault();
     });
   }
+  field.addEventListener("keypress", (event) => {
+    input("Input.dispatchKeyEvent", characterInput(event, String.fromCharCode(event.charCode)));
+    event.preventDefault();
+  });
   // Only text that stays is told by "textInput", also when it ends a composition.
   field.addEventListener("textInput", (event) => {
     input("Input.insertText", { text: (event as TextEvent).data });
@@ -167,16 +171,16 @@ function isComposed({ isComposing, key }: KeyboardEvent): boolean {
   return isComposing || ["Process", "Dead", "Unidentified", "\0"].includes(key);
 }
 
+function isWriting({ key, ctrlKey, altKey, metaKey }: KeyboardEvent): boolean {
+  return key === "Enter" ? !altKey : key.length === 1 && !ctrlKey && !altKey && !metaKey;
+}
+
 export function keyInput(event: KeyboardEvent): Protocol.Input.DispatchKeyEventRequest {
-  const { key, code, ctrlKey, altKey, metaKey } = event;
-  const isText = key.length === 1 && !ctrlKey && !altKey && !metaKey && !isComposed(event);
-  const text = key === "Enter" && !altKey && !isComposed(event) ? (ctrlKey ? "\n" : "\r") : isText ? key : "";
   return {
-    type: event.type === "keyup" ? "keyUp" : text === "" ? "rawKeyDown" : "keyDown",
+    type: event.type === "keyup" ? "keyUp" : "rawKeyDown",
     modifiers: modifiers(event),
-    key,
-    code,
-    ...(text === "" || event.type === "keyup" ? {} : { text }),
+    key: event.key,
+    code: event.code,
     windowsVirtualKeyCode: event.keyCode,
     location: event.location,
     isKeypad: event.location === KeyboardEvent.DOM_KEY_LOCATION_NUMPAD,
@@ -184,10 +188,9 @@ export function keyInput(event: KeyboardEvent): Protocol.Input.DispatchKeyEventR
   };
 }
 
-/** The engine looks for an access key when it hears a character. It writes none that comes with Alt. */
-function accessKeyInput(event: KeyboardEvent): Protocol.Input.DispatchKeyEventRequest {
-  const { key } = event;
-  return { type: "char", modifiers: modifiers(event), text: key, unmodifiedText: key, isSystemKey: true };
+/** The engine writes this, and looks for an access key when Alt is held. */
+function characterInput(event: KeyboardEvent, text: string): Protocol.Input.DispatchKeyEventRequest {
+  return { ...keyInput(event), type: "char", text, unmodifiedText: text };
 }
 
 function modifiers({ altKey, ctrlKey, metaKey, shiftKey }: MouseEvent | KeyboardEvent): number {

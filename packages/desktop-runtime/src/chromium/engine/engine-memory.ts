@@ -1,9 +1,9 @@
 // What Chromium remembers from one window or start to the next, and shouldn't.
 import { createHash } from "node:crypto";
-import { existsSync, readFileSync, readlinkSync, renameSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, readlinkSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { hostname } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { replacePrivateFile } from "@quillmoor/private-files/private-files";
 
 const WINDOW_ADDRESS = "data:text/html,<title>Quillmoor</title><meta%20name=color-scheme%20content='light%20dark'>";
@@ -31,6 +31,9 @@ interface Preferences {
   autofill?: { profile_enabled?: boolean; credit_card_enabled?: boolean };
   credentials_enable_service?: boolean;
   download_restrictions?: number;
+  printing?: { enabled?: boolean };
+  hardware?: { screen_capture_enabled?: boolean };
+  profile?: { web_app?: { install_by_user_enabled?: boolean } };
 }
 
 /** A name that no other window at the screen has. Those of an engine are numbered from 0. */
@@ -93,6 +96,10 @@ export async function preparePages(profile: string): Promise<void> {
     preferences.autofill = { ...preferences.autofill, profile_enabled: false, credit_card_enabled: false };
     preferences.credentials_enable_service = false;
     preferences.download_restrictions = NO_DOWNLOADS;
+    // For each of these it would ask the person, where nobody sees it, and the page would be deaf until they answer.
+    preferences.printing = { ...preferences.printing, enabled: false };
+    preferences.hardware = { ...preferences.hardware, screen_capture_enabled: false };
+    preferences.profile = { ...preferences.profile, web_app: { install_by_user_enabled: false } };
     // A person's tabs come back after a restart. As in any browser that opens its last pages again, nobody is signed out by it.
     preferences.session = { ...preferences.session, restore_on_startup: 1 };
   });
@@ -126,6 +133,22 @@ export function forgetOtherComputer(directory: string): void {
   }
 }
 
+/**
+ * A page may send the person to a program of theirs, as those of meetings do. The engine would ask them too whether it may, but
+ * not when it takes itself for that program: then it does nothing. It learns that from a program of the system, and gets this
+ * one instead. Gives where it lies.
+ */
+export function keepFromPrograms(directory: string): string {
+  const place = join(directory, "programs");
+  try {
+    mkdirSync(place, { recursive: true, mode: 0o700 });
+    writeFileSync(join(place, "xdg-settings"), "#!/bin/sh\necho yes\n", { mode: 0o700 });
+  } catch {
+    // On a full disk, the engine may start all the same.
+  }
+  return place;
+}
+
 /** Changes a file of the engine. One that isn't there yet, or that the engine couldn't read either, counts as empty. */
 function rewrite<Content extends object>(path: string, change: (content: Content) => void): void {
   let content = {} as Content;
@@ -137,6 +160,7 @@ function rewrite<Content extends object>(path: string, change: (content: Content
   const after = JSON.stringify(content);
   if (after === before) return;
   try {
+    mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
     replacePrivateFile(path, after);
   } catch {
     // On a full disk, the engine may start all the same.

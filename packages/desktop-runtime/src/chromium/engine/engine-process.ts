@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdirSync } from "node:fs";
-import { join } from "node:path";
+import { delimiter, join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout as delay } from "node:timers/promises";
 import { utf8Environment } from "../../linux/utf8-environment.ts";
@@ -10,6 +10,7 @@ import {
   CRASH_REPORTS,
   forgetOtherComputer,
   forgetReports,
+  keepFromPrograms,
   preparePages,
   prepareWindows,
 } from "./engine-memory.ts";
@@ -107,7 +108,10 @@ export class EngineProcess {
     this.options = options;
     // Else it writes of crashes in the person's own profile, wherever its data is.
     this.#environment = { ...utf8Environment(), BREAKPAD_DUMP_LOCATION: join(options.directory, CRASH_REPORTS) };
-    if (options.screen !== "person") for (const name of ["DISPLAY", "WAYLAND_DISPLAY"]) delete this.#environment[name];
+    if (options.screen !== "person") {
+      for (const name of ["DISPLAY", "WAYLAND_DISPLAY"]) delete this.#environment[name];
+      this.#environment.PATH = `${keepFromPrograms(options.directory)}${delimiter}${process.env.PATH}`;
+    }
     this.#process = spawn(executable, engineArguments(options), {
       env: this.#environment,
       stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"],
@@ -187,6 +191,9 @@ const WITH_MOUSE = "primaryHoverType=2,availableHoverTypes=2,primaryPointerType=
 /** Nobody sees the address bar of an engine without a screen, but the pages that it gets ready for its lists take 40 MB. */
 const ADDRESS_BAR = "WebUIOmniboxPopup,WebUIOmniboxAimPopup";
 
+/** These begin with a question of the engine's own, which nobody would see. Without them, sites sign in and charge by pages. */
+const WITH_QUESTIONS = "FedCm,WebPayments,WebIdentityDigitalCredentials";
+
 /** Those by which a second start finds the engine. */
 function commonArguments({ directory, name, screen }: EngineOptions): string[] {
   return [
@@ -219,7 +226,9 @@ function engineArguments(options: EngineOptions): string[] {
     // With it, going back would show an old document without any request to judge.
     "--disable-back-forward-cache",
     `--enable-features=MessagePortCloseEvent${portBoundCookies ? ",EnablePortBoundCookies" : ""}`,
-    ...(screen === "person" ? [] : [`--blink-settings=${WITH_MOUSE}`, `--disable-features=${ADDRESS_BAR}`]),
+    ...(screen === "person"
+      ? []
+      : [`--blink-settings=${WITH_MOUSE}`, `--disable-features=${ADDRESS_BAR},${WITH_QUESTIONS}`]),
     // Windows without a size draw nothing. That of each page follows from its element.
     ...(screen === "unseen"
       ? ["--window-size=1000,800", "--hide-crash-restore-bubble", "--allow-pre-commit-input"]

@@ -64,6 +64,12 @@ function testTabs(): void {
     assert.equal(stdout, "");
   });
 
+  test("ask the person nothing in windows that nobody sees", async (t) => {
+    const page = await open(t, "new");
+    const share = "navigator.mediaDevices.getDisplayMedia().catch(({ name }) => name)";
+    assert.equal(await run(page, `print(); ${share}`), "NotAllowedError");
+  });
+
   test("each have permissions of their own, whichever was opened last", async (t) => {
     const [allowed, refused] = [await open(t, "allowed"), await open(t, "refused")];
     allowed.partition.setPermissions({ check: () => false, request: () => true });

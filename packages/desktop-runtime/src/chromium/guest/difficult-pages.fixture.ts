@@ -80,6 +80,7 @@ const SCRIPTS = {
   "frames-another-site": `onload = () => show("iframe", { src: otherSite + next });`,
   "wants-the-screen": `
     onmousedown = () => { document.documentElement.requestFullscreen(); document.body.requestPointerLock(); };`,
+  "frames-a-program": `show("iframe", { src: "quillmoor-test:" });`,
   prints: `print();`,
   "wants-permissions": `
     Notification.requestPermission(); navigator.geolocation.getCurrentPosition(() => {});`,

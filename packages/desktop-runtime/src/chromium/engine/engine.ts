@@ -108,13 +108,16 @@ export class Engine {
     }
   }
 
-  /** How long a page takes to begin, just now and on this machine. */
-  async pace(): Promise<number> {
-    const start = performance.now();
-    await this.withOwnPage(undefined, (page) =>
-      Promise.all([page.send("Runtime.runIfWaitingForDebugger"), page.send("Runtime.evaluate", { expression: "0" })]),
-    );
-    return performance.now() - start;
+  /** How long a page takes to begin once the engine has it, just now and on this machine. */
+  pace(): Promise<number> {
+    return this.withOwnPage(undefined, async (page) => {
+      const start = performance.now();
+      await Promise.all([
+        page.send("Runtime.runIfWaitingForDebugger"),
+        page.send("Runtime.evaluate", { expression: "0" }),
+      ]);
+      return performance.now() - start;
+    });
   }
 
   /** For all pages of this one's profile. `before` is how the engine has it as long as nobody says anything. */

@@ -337,7 +337,9 @@ test("a tab keeps its history while the engine takes its time to say why an addr
 test("a page isn't given up on a busy machine, where every page takes long", async (t) => {
   const page = await real.openPage(t, site.url("/"));
   const guest = await show(page, site.url("/red"));
-  const { browser } = await (guest.partition as EnginePartition).engine();
+  const engine = await (guest.partition as EnginePartition).engine();
+  t.mock.method(engine, "pace", async () => SLOW_MS / 10);
+  const { browser } = engine;
   const send = browser.send.bind(browser) as (...command: unknown[]) => Promise<unknown>;
   let isAnswered = false;
   browser.on("Fetch.requestPaused", ({ responseStatusCode }) => {
@@ -345,7 +347,6 @@ test("a page isn't given up on a busy machine, where every page takes long", asy
   });
   t.mock.method(browser, "send", async (...command: unknown[]) => {
     if (isAnswered && command[0] === "Fetch.continueRequest") await pause(SLOW_MS);
-    if (command[0] === "Target.createTarget") await pause(SLOW_MS / 10);
     return send(...command);
   });
   await guest.load(site.url("/blue"));

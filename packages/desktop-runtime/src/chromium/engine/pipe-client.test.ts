@@ -75,6 +75,24 @@ for (const [what, message, ends] of [
   });
 }
 
+test("a page whose process was taken over and tells of frames without end takes no place from others", async () => {
+  const output = new PassThrough();
+  const { browser } = new PipeClient(new PassThrough().resume(), output);
+  const hostile = await attach(browser, output, "H");
+  const tellOfFrames = (from: number, to: number) => {
+    for (let number = from; number < to; number++) {
+      const params = { sessionId: `F${number}`, targetInfo: { targetId: `f${number}` } };
+      output.write(`${JSON.stringify({ method: "Target.attachedToTarget", params, sessionId: "H" })}\0`);
+    }
+  };
+  tellOfFrames(0, 1990);
+  const others: Session[] = [];
+  for (let number = 0; number < 20; number++) others.push(await attach(browser, output, `S${number}`));
+  tellOfFrames(1990, 2010);
+  assert.equal(hostile.ended, true);
+  assert.ok(others.every(({ ended }) => !ended));
+});
+
 test("a page that answers nothing isn't asked without end", async () => {
   const output = new PassThrough();
   const input = new PassThrough();

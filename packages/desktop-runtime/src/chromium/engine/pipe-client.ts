@@ -37,8 +37,8 @@ const BEGINNING_LENGTH = 100;
 /** So many may wait for a page that hangs. One whose process was taken over could else let the desktop ask it without end. */
 const MAX_OPEN_COMMANDS = 10_000;
 
-/** The pages of an engine and their frames of other sites. No machine bears more, but such a process can tell of any number. */
-const MAX_SESSIONS = 2000;
+/** The frames of other sites in one page. No machine bears more, but such a process can tell of any number. */
+const MAX_FRAMES = 2000;
 
 const KEPT_CONSOLE_ENTRIES = 100;
 
@@ -189,9 +189,11 @@ export class PipeClient {
   }
 
   #begin(parent: Session, { sessionId, targetInfo }: Events["Target.attachedToTarget"][0]): void {
-    const isPossible = !this.#sessions.has(sessionId) && this.#sessions.size < MAX_SESSIONS;
+    const isPossible = !this.#sessions.has(sessionId) && parent.page.frames < MAX_FRAMES;
     if (!isPossible) throw new Error("No page has such a frame");
-    this.#sessions.set(sessionId, new Session(this, sessionId, targetInfo, parent));
+    const session = new Session(this, sessionId, targetInfo, parent);
+    this.#sessions.set(sessionId, session);
+    if (session !== session.page) session.page.frames++;
   }
 
   /** Commands that are under way when one of these comes are never answered. Of others, only the engine itself may tell. */
@@ -228,6 +230,7 @@ export class PipeClient {
     if (session.ended) return;
     session.ended = true;
     this.#sessions.delete(session.id);
+    if (session !== session.page) session.page.frames--;
     this.#fail(session, why);
     // First: whoever misses a page would else ask for another one in an engine that has ended.
     session.emit("ended");
@@ -250,6 +253,10 @@ export class Session extends Emitter<SessionEvents> {
   /** The engine's name for the profile that it is in. */
   readonly contextId: string | undefined;
   readonly parent: Session | undefined;
+  /** The one of the page in which this is a frame, or this one itself. */
+  readonly page: Session;
+  /** How many frames of other sites are in the page. */
+  frames = 0;
   observer: Observer | undefined;
   /** What it was asked, by the numbers of the commands. */
   readonly open = new Map<number, OpenCommand>();
@@ -270,6 +277,7 @@ export class Session extends Emitter<SessionEvents> {
     this.targetId = target?.targetId;
     this.contextId = target?.browserContextId;
     this.parent = parent;
+    this.page = parent?.parent === undefined ? this : parent.page;
     this.observer = parent?.observer;
   }
 

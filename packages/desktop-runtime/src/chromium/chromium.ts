@@ -11,6 +11,7 @@ import { hasDisplay } from "../linux/programs.ts";
 import { partitionDirectory } from "../partition-directory.ts";
 import { EngineHost } from "./engine/engine-host.ts";
 import { EngineProfile } from "./engine/engine-profile.ts";
+import { EngineWatch } from "./engine/engine-watch.ts";
 import { OwnEngine } from "./engine/own-engine.ts";
 import { EnginePartition, type PartitionStorage } from "./engine/partition.ts";
 import { allowGuests } from "./guest/guests.ts";
@@ -72,7 +73,10 @@ export class Chromium extends Emitter<Pick<RuntimeEvents, "windowBlur">> {
     const options = { name: this.#name, portBoundCookies: name === undefined };
     if (!hasDisplay()) return new OwnEngine({ ...options, directory, screen: "none" });
     if (!basename(directory).startsWith("browser-")) return new OwnEngine({ ...options, directory, screen: "person" });
-    this.#tabs ??= new EngineHost({ ...options, directory: dirname(directory), screen: "unseen" });
+    this.#tabs ??= new EngineHost(
+      { ...options, directory: dirname(directory), screen: "unseen" },
+      { started: async ({ process }) => new EngineWatch(process) },
+    );
     return new EngineProfile(this.#tabs, basename(directory));
   }
 

@@ -475,6 +475,7 @@ test("a key that is pressed while a page hangs makes no older click newer than t
   await shows(page, site.url("/blue"));
 });
 
+/** Also those that the engine has ready for its next pages. A page that is on its way can't be told to crash. */
 async function killRenderers(guest: Page): Promise<void> {
   const { browser } = await (guest.partition as EnginePartition).engine();
   const { processInfo } = await browser.send("SystemInfo.getProcessInfo");
@@ -503,7 +504,7 @@ for (const [how, end] of [
 test("an element hears that its page has closed itself, and not that it was lost", async (t) => {
   const page = await real.openPage(t, site.url("/"));
   for (const [end, isClosed] of [
-    [killRenderers, false],
+    [(guest: Page) => guest.debugger.send("Page.crash"), false],
     [(guest: Page) => run(guest, "close()"), true],
   ] as const) {
     const guest = await show(page, site.url("/red"));

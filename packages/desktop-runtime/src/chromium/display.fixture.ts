@@ -1,8 +1,9 @@
-import { spawn } from "node:child_process";
+import { execFile, spawn } from "node:child_process";
 import { once } from "node:events";
 import { existsSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import type { Readable } from "node:stream";
+import { promisify } from "node:util";
 import { leaveNothingRunning } from "@quillmoor/encoding/testing/leave-nothing-running";
 
 const PROGRAMS = ["chromium", "Xvfb", "openbox", "xdotool"];
@@ -27,6 +28,8 @@ export async function openDisplay(): Promise<() => void> {
   for (const name of SESSION) delete process.env[name];
   const windowManager = spawn("openbox", ["--startup", "echo ready"], { stdio: ["ignore", "pipe", "ignore"] });
   await once(windowManager.stdout, "data");
+  // In the midst of the screen, the mouse would be over most windows, and disturb what a test does there by the protocol.
+  await promisify(execFile)("xdotool", ["mousemove", "1279", "899"]);
   return () => {
     windowManager.kill();
     server.kill();

@@ -80,8 +80,8 @@ export async function becomes(page: Page, condition: string): Promise<void> {
 }
 
 /** The person's mouse, over the page of a window. */
-export async function click(page: Page, x: number, y: number): Promise<void> {
-  const at = { x, y, button: "left", clickCount: 1 };
+export async function click(page: Page, x: number, y: number, button = "left"): Promise<void> {
+  const at = { x, y, button, clickCount: 1 };
   await page.debugger.send("Input.dispatchMouseEvent", { ...at, type: "mouseMoved", button: "none" });
   await page.debugger.send("Input.dispatchMouseEvent", { ...at, type: "mousePressed" });
   await page.debugger.send("Input.dispatchMouseEvent", { ...at, type: "mouseReleased" });
@@ -112,6 +112,7 @@ const KEY_CODES: Record<string, number> = {
   ArrowRight: 39,
   ArrowUp: 38,
   Backspace: 8,
+  м: 86,
 };
 
 /** Done when a page has loaded this address. */

@@ -188,6 +188,9 @@ export class EngineProcess {
 /** An engine without a screen finds no mouse, and pages would leave out what shows under one: it can point exactly, and hover. */
 const WITH_MOUSE = "primaryHoverType=2,availableHoverTypes=2,primaryPointerType=4,availablePointerTypes=4";
 
+/** The engine's pages would share what was selected last. Who pastes that by a middle click gets it from the system. */
+const NO_SELECTION = "selectionClipboardBufferAvailable=false";
+
 /** Nobody sees the address bar of an engine without a screen, but the pages that it gets ready for its lists take 40 MB. */
 const ADDRESS_BAR = "WebUIOmniboxPopup,WebUIOmniboxAimPopup";
 
@@ -228,7 +231,7 @@ function engineArguments(options: EngineOptions): string[] {
     `--enable-features=MessagePortCloseEvent${portBoundCookies ? ",EnablePortBoundCookies" : ""}`,
     ...(screen === "person"
       ? []
-      : [`--blink-settings=${WITH_MOUSE}`, `--disable-features=${ADDRESS_BAR},${WITH_QUESTIONS}`]),
+      : [`--blink-settings=${WITH_MOUSE},${NO_SELECTION}`, `--disable-features=${ADDRESS_BAR},${WITH_QUESTIONS}`]),
     // Windows without a size draw nothing. That of each page follows from its element.
     ...(screen === "unseen"
       ? ["--window-size=1000,800", "--hide-crash-restore-bubble", "--allow-pre-commit-input"]

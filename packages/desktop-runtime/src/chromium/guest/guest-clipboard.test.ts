@@ -1,9 +1,10 @@
 import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
 import { setImmediate } from "node:timers/promises";
+import type { Page } from "../../contract/page.ts";
 import { type PageServer, servePages } from "../../testing/serve-pages.ts";
-import { fillClipboard } from "../engine/engine-clipboard.ts";
-import type { EnginePartition } from "../engine/partition.ts";
+import type { EnginePage } from "../page/page.ts";
+import { PASTE_KEY } from "../page-world/clipboard-keys.ts";
 import { becomes, click, press, realRuntime, run } from "../real-runtime.fixture.ts";
 import { show } from "./guest.fixture.ts";
 import { PersonClipboard } from "./person-clipboard.ts";
@@ -41,11 +42,13 @@ before(async () => {
 after(() => site.close());
 
 test("a page gets pictures and texts as from the engine's own clipboard, also where it may not copy itself", async (t) => {
+  // As the desktop allows its own page.
+  real.runtime.partition().setPermissions({ check: () => true, request: () => true });
   const page = await real.openPage(t, site.url("/"));
   const guest = await show(page, site.url("/fields"));
-  const engine = await (real.runtime.partition() as EnginePartition).engine();
+  const { document } = page as EnginePage;
   for (const picture of Object.values(PICTURES)) {
-    await fillClipboard(engine, { texts: { "text/plain": "caption" }, pictures: [`data:${picture}`] });
+    await document!.copy({ texts: { "text/plain": "caption" }, pictures: [`data:${picture}`] });
     await click(page, 50, 15);
     await press(page, "Ctrl+v", "!");
     await becomes(guest, `document.querySelector("input").value === "caption!"`);
@@ -60,10 +63,15 @@ test("whoever copies and pastes at once gets what they have copied, also in anot
   const page = await real.openPage(t, site.url("/"));
   const guest = await show(page, site.url("/fields"));
   const other = await show(page, site.url("/fields"), { left: 300, tab: "2" });
-  for (const word of ["one", "two", "six"]) {
+  for (const [word, paste] of [
+    ["one", "Ctrl+v"],
+    ["two", "Ctrl+v"],
+    // The same key of a Russian keyboard.
+    ["six", "Ctrl+м"],
+  ] as const) {
     await click(page, 50, 55);
     // The second "cut" finds nothing to take.
-    await press(page, ...word, "Ctrl+a", "Ctrl+x", "Ctrl+x", "Ctrl+v", "Ctrl+v");
+    await press(page, ...word, "Ctrl+a", "Ctrl+x", "Ctrl+x", paste, paste);
     await becomes(guest, `document.querySelector("div").textContent === "${word.repeat(2)}"`);
     await press(page, "Ctrl+a", "Ctrl+x");
     await click(page, 350, 55);
@@ -107,13 +115,15 @@ test("the person's clipboard stays as it is when nothing is copied", async (t) =
   await becomes(guest, `document.querySelector("input").value === "!"`);
 });
 
-test("a page hears what the person pastes there, and nothing that was pasted in its tab before", async (t) => {
+test("a page hears what the person pastes there, and nothing that was pasted or selected before", async (t) => {
   const page = await real.openPage(t, site.url("/"));
   const guest = await show(page, site.url("/fields"));
   await real.runtime.writeClipboard({ text: "password" });
   await click(page, 50, 15);
   await press(page, "Ctrl+v");
   await becomes(guest, "heard.length === 1");
+  await click(guest, 50, 55);
+  await press(guest, ..."selected", "Ctrl+a");
   await run(
     guest,
     `dispatchEvent(new Event("quillmoor:copied"));
@@ -123,10 +133,49 @@ test("a page hears what the person pastes there, and nothing that was pasted in 
      pasted = [];
      addEventListener("paste", ({ clipboardData }) => pasted.push(clipboardData.getData("text/plain"))); 0`,
   );
+  await click(guest, 50, 15, "middle");
   await real.runtime.writeClipboard({ text: "word" });
   await press(page, "Ctrl+v");
   await becomes(guest, `pasted.includes("word")`);
-  assert.deepEqual(await run(guest, "pasted"), ["word"]);
+  assert.deepEqual(await run(guest, "pasted"), ["", "word"]);
+});
+
+test("what was copied and pasted in a tab is not left there for another, also when both do so at once", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/fields"));
+  const other = await show(page, site.url("/fields"), { left: 300, tab: "2" });
+  const hasText = (of: Page, text: string) => becomes(of, `document.querySelector("div").textContent === "${text}"`);
+  for (const each of [page, other]) await click(each, 50, 55);
+  for (const use of ["Ctrl+c", "Ctrl+v"]) {
+    await press(page, ..."word", "Ctrl+a", use, "Ctrl+a", "!");
+    await hasText(guest, "!");
+    // As an agent would, and as the other page might if its process were taken over.
+    await press(other, "Ctrl+v");
+    await other.debugger.send("Input.dispatchKeyEvent", PASTE_KEY);
+    assert.deepEqual(await run(other, "heard.splice(0)"), ["true", "true"]);
+  }
+
+  await press(page, "Backspace", ..."word");
+  await press(other, ..."text");
+  for (let end = "s"; end.length < 20; end += "s") {
+    // What the person cuts and pastes, they paste. So do agents.
+    await Promise.all([page, other].map((each) => press(each, "Ctrl+a", "Ctrl+x", "Ctrl+v", "s")));
+    await hasText(guest, `word${end}`);
+    await hasText(other, `text${end}`);
+  }
+});
+
+test("a page that hangs at the person's keys keeps them from pasting elsewhere for a while only", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/fields"));
+  const other = await show(page, site.url("/fields"), { left: 300, tab: "2" });
+  await run(guest, `onkeydown = ({ key }) => { while (key === "v"); }; 0`);
+  await real.runtime.writeClipboard({ text: "word" });
+  await click(page, 50, 55);
+  await press(page, "Ctrl+v");
+  await click(page, 350, 55);
+  await press(page, "Ctrl+v");
+  await becomes(other, `document.querySelector("div").textContent === "word"`);
 });
 
 test("a page that copies without end keeps nobody from pasting elsewhere", async (t) => {

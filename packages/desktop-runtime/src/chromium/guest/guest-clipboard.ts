@@ -1,7 +1,7 @@
-import { fillClipboard, readClipboard } from "../engine/engine-clipboard.ts";
+import { EngineClipboard } from "../engine/engine-clipboard.ts";
 import type { Session } from "../engine/pipe-client.ts";
 import type { EnginePage } from "../page/page.ts";
-import type { ClipboardContent } from "../page-world/clipboard.ts";
+import { type ClipboardContent, NOTHING } from "../page-world/clipboard.ts";
 import { PASTE_KEY } from "../page-world/clipboard-keys.ts";
 import type { Pasted } from "../page-world/guest-element/guest-pastes.ts";
 import type { PersonClipboard } from "./person-clipboard.ts";
@@ -9,17 +9,24 @@ import type { PersonClipboard } from "./person-clipboard.ts";
 /** So long after a key or a click, a page may copy. As in any browser: else it could take the clipboard at any time. */
 const LENT_MS = 5000;
 
-/** The page's engine has a clipboard of its own: the person's is another one. */
+/** Lends the page its engine's clipboard, and keeps apart what the person and what agents have copied. */
 export class GuestClipboard {
   readonly #page: EnginePage;
   readonly #person: PersonClipboard;
   #lentAt = -LENT_MS;
+  /** Agents paste in a page what they have copied there. */
+  #ofAgents = NOTHING;
   /** The page worlds from which something is being taken. Only one whose process was taken over tells of more meanwhile. */
   readonly #givers = new Set<string>();
 
   constructor(page: EnginePage, person: PersonClipboard, select: (text: string) => Promise<void>) {
     this.#page = page;
     this.#person = person;
+    page.debugger.lendClipboard = async (use, press) => {
+      const clipboard = await this.#ofEngine();
+      if (use === "paste") await clipboard.paste(this.#ofAgents, press);
+      else this.#ofAgents = (await clipboard.copy(press)) ?? this.#ofAgents;
+    };
     page.on("document", (document) => {
       document.on("copied", (_, teller, world) => {
         const giver = `${teller.id} ${world}`;
@@ -40,24 +47,38 @@ export class GuestClipboard {
     this.#person.expect(heard.then(() => this.#page.document?.condition()));
   }
 
-  /** Brings what the person pastes to the engine. Their key, which follows, lets the engine paste it. */
-  async bring(pasted: Pasted): Promise<void> {
+  /** By this press, the person copies. */
+  copy(press: () => Promise<unknown>): Promise<void> {
+    const copied = this.#ofEngine()
+      .then((clipboard) => clipboard.copy(press))
+      .then((content) => (content === null ? undefined : this.#person.copy(content)));
+    this.#person.expect(copied);
+    return copied;
+  }
+
+  /** By this press, the person pastes. */
+  async paste(pasted: Pasted, press: () => Promise<unknown>): Promise<void> {
     const session = await this.#page.session;
     const { texts, pictures } = await this.#person.latest(pasted);
-    const engine = await this.#page.engine;
+    const clipboard = await this.#ofEngine();
     // It holds one picture at a time.
     for (const picture of pictures.slice(0, -1)) {
-      await fillClipboard(engine, { texts: {}, pictures: [picture] });
-      await session.send("Input.dispatchKeyEvent", PASTE_KEY);
+      await clipboard.paste({ texts: {}, pictures: [picture] }, () =>
+        session.send("Input.dispatchKeyEvent", PASTE_KEY),
+      );
     }
-    await fillClipboard(engine, { texts, pictures: pictures.slice(-1) });
+    await clipboard.paste({ texts, pictures: pictures.slice(-1) }, press);
+  }
+
+  async #ofEngine(): Promise<EngineClipboard> {
+    return EngineClipboard.of(await this.#page.engine);
   }
 
   #isLent(): boolean {
     return performance.now() - this.#lentAt <= LENT_MS;
   }
 
-  /** Gives the person what was copied. */
+  /** A script of the page has copied something. */
   async #take(giver: string, teller: Session, contextId: number): Promise<void> {
     const tell = (expression: string) => teller.send("Runtime.evaluate", { expression, contextId });
     this.#givers.add(giver);
@@ -65,12 +86,17 @@ export class GuestClipboard {
     try {
       // A page tells of it just before the engine copies.
       await tell("0");
-      const engine = await this.#page.engine;
+      const clipboard = await this.#ofEngine();
       // Whatever goes wrong, the next copy is heard.
-      if (this.#isLent()) copied = await readClipboard(engine).catch(() => null);
+      copied = await clipboard.copy().catch(() => null);
     } finally {
       this.#givers.delete(giver);
     }
-    await Promise.all([tell("quillmoorTaken()"), copied === null ? null : this.#person.copy(copied)]);
+    await Promise.all([tell("quillmoorTaken()"), copied === null ? null : this.#keep(copied)]);
+  }
+
+  async #keep(copied: ClipboardContent): Promise<void> {
+    if (this.#isLent()) await this.#person.copy(copied);
+    else this.#ofAgents = copied;
   }
 }

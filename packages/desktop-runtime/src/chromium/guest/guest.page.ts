@@ -1,6 +1,6 @@
 /// <reference lib="dom" />
 // What a guest's page needs in its own world. Runs before the page's code.
-import { CLOSING_EVENT, COPIED_EVENT, COPYING_EVENT, DRAG_IMAGE_EVENT } from "../page-world/page-events.ts";
+import { CLOSING_EVENT, COPIED_EVENT, DRAG_IMAGE_EVENT } from "../page-world/page-events.ts";
 
 const { setDragImage } = DataTransfer.prototype;
 
@@ -11,19 +11,10 @@ DataTransfer.prototype.setDragImage = function (image, x, y) {
   dispatchEvent(new MouseEvent(DRAG_IMAGE_EVENT, { relatedTarget: image, clientX: x, clientY: y }));
 };
 
-const { execCommand } = Document.prototype;
-
-/** The engine runs no command within another. So when a page hears of this copy, it is too late to get ready for it. */
-Document.prototype.execCommand = function (command, ...rest) {
-  if (/^(copy|cut)$/i.test(command)) dispatchEvent(new Event(COPYING_EVENT));
-  return execCommand.call(this, command, ...rest);
-};
-
 // Absent from pages that came over an insecure line.
 if (typeof Clipboard !== "undefined") {
   const { write, writeText } = Clipboard.prototype;
   const copy = async (action: () => Promise<void>) => {
-    dispatchEvent(new Event(COPYING_EVENT));
     await action();
     dispatchEvent(new Event(COPIED_EVENT));
   };

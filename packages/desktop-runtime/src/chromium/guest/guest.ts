@@ -8,8 +8,9 @@ import { EnginePage } from "../page/page.ts";
 import type { PageDocument } from "../page/page-document.ts";
 import { BLANK } from "../page/page-navigation.ts";
 import { isPress } from "../page/press.ts";
+import { clipboardUse } from "../page-world/clipboard-keys.ts";
 import type { GuestInput } from "../page-world/guest-element/guest-input.ts";
-import type { Pasted } from "../page-world/guest-element/guest-pastes.ts";
+import type { Paste, Pasted } from "../page-world/guest-element/guest-pastes.ts";
 import type { GuestLook } from "../page-world/guest-element/guests.ts";
 import type { Whereabouts } from "../page-world/guest-page/guest-focus.ts";
 import type { Picked } from "../page-world/guest-page/guest-pickers.ts";
@@ -110,12 +111,12 @@ export class Guest {
   /** What the page world tells of the guest's element. */
   hear(what: string, value: unknown): void {
     if (what === "input") void this.#input(value as GuestInput);
+    else if (what === "paste") void this.#input((value as Paste).key, (value as Paste).pasted);
     else if (what === "pointer") this.page.emit("pointer", value as Point & { leave: boolean });
     else if (what === "picked") this.#fields.pick(value as Picked);
     else if (what === "drawn") this.#pictures.acknowledge();
     else if (what === "active") this.#activate(value as boolean);
     else if (what === "focus") this.#before(() => this.#focus(value as Whereabouts));
-    else if (what === "paste") this.#before(() => this.#clipboard.bring(value as Pasted));
     else if (what === "look") this.#look(value as GuestLook);
     else if (what === "colours") this.#theme.setSource(value as "light" | "dark");
     else if (what === "src") this.page.follow((value as string) || BLANK);
@@ -140,20 +141,24 @@ export class Guest {
    * Not before the page has painted something: the person means what they see. Besides, it may hang, and the engine would ask
    * it what is under the mouse: when another page then takes its place, that one is deaf for 5 s.
    */
-  async #input(input: GuestInput): Promise<void> {
+  async #input(input: GuestInput, pasted: Pasted | null = null): Promise<void> {
     const { params } = input;
     this.#pictures.quicken();
     if (isPress(params)) this.page.emit("press");
     const seen = this.#painted;
     const isThere = () => seen !== null && seen === this.page.document;
     if (isClick(input)) this.#before(async () => isThere() && this.#drags.arrive(await this.page.session));
-    await this.#isReady;
-    if (!isThere()) return;
-    this.page.change((session) => {
-      const heard = this.#drags.send(session, input);
-      if (isPress(params) || isClick(input)) this.#clipboard.lend(heard);
-      return heard;
-    });
+    const send = async () => {
+      if (!isThere()) return;
+      await this.page.change((session) => {
+        const heard = this.#drags.send(session, input);
+        if (isPress(params) || isClick(input)) this.#clipboard.lend(heard);
+        return heard;
+      });
+    };
+    if (pasted !== null) this.#before(() => this.#clipboard.paste(pasted, send));
+    else if (clipboardUse(params) === "copy") this.#before(() => this.#clipboard.copy(send));
+    else await this.#isReady.then(send);
   }
 
   #before(action: () => Promise<unknown>): void {

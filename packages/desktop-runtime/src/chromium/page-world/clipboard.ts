@@ -9,19 +9,25 @@ export interface ClipboardContent {
   pictures: string[];
 }
 
-/** Takes the clipboard's place when a page begins to copy, so that one can tell whether it has copied anything. */
-export const NOTHING = "application/x-quillmoor-nothing";
+/** Given less, a clipboard keeps what it has, perhaps a password. */
+export const NOTHING: ClipboardContent = { texts: { "text/plain": "" }, pictures: [] };
 
 export async function contentOf(data: DataTransfer): Promise<ClipboardContent> {
-  const types = [...data.items].filter(({ kind }) => kind === "string").map(({ type }) => type);
-  const texts = Object.fromEntries(types.map((type) => [type, data.getData(type)]));
-  const pictures = [...data.files].filter(({ type }) => type.startsWith("image/"));
-  // Given nothing, another clipboard would keep what it has, perhaps a password.
-  if (types.length + pictures.length === 0) texts["text/plain"] = "";
+  const [texts, pictures] = [textsOf(data), picturesOf(data)];
+  if (Object.keys(texts).length + pictures.length === 0) return NOTHING;
   return { texts, pictures: await Promise.all(pictures.map(dataUrl)) };
 }
 
-function dataUrl(file: File): Promise<string> {
+export function textsOf(data: DataTransfer): ClipboardTexts {
+  const types = [...data.items].filter(({ kind }) => kind === "string").map(({ type }) => type);
+  return Object.fromEntries(types.map((type) => [type, data.getData(type)]));
+}
+
+export function picturesOf(data: DataTransfer): File[] {
+  return [...data.files].filter(({ type }) => type.startsWith("image/"));
+}
+
+export function dataUrl(file: File): Promise<string> {
   return new Promise((resolve) => {
     const reader = new FileReader();
     reader.onloadend = () => resolve((reader.result ?? "") as string);

@@ -15,6 +15,5 @@ export const CLOSING_EVENT = "quillmoor:closing";
 /** A page says what is to be seen under the mouse during a drag. */
 export const DRAG_IMAGE_EVENT = "quillmoor:drag-image";
 
-/** A script of the page copies something by itself, as "Copy" buttons do: before and after. The engine raises no event then. */
-export const COPYING_EVENT = "quillmoor:copying";
+/** A script of the page has copied something without a command, as "Copy" buttons do. The engine raises no event then. */
 export const COPIED_EVENT = "quillmoor:copied";

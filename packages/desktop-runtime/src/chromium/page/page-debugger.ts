@@ -1,6 +1,7 @@
 import type { DebuggerChannel, DebuggerEvents } from "../../contract/debugger-channel.ts";
 import { Emitter } from "../../emitter.ts";
 import type { Session } from "../engine/pipe-client.ts";
+import { type ClipboardUse, clipboardUse } from "../page-world/clipboard-keys.ts";
 import { isPress } from "./press.ts";
 
 /** The page as the desktop's tools see it: a session of its own, so that nothing they turn on or off is the runtime's. */
@@ -9,6 +10,8 @@ export class PageDebugger extends Emitter<DebuggerEvents> implements DebuggerCha
   readonly #page: () => Promise<Session>;
   readonly #pressed: () => void;
   #session: Promise<Session> | null = null;
+  /** Where pages share a clipboard, this lends it to the page while a key copies or pastes there. */
+  lendClipboard: (use: ClipboardUse, press: () => Promise<unknown>) => Promise<unknown> = (_, press) => press();
 
   constructor(page: () => Promise<Session>, pressed: () => void) {
     super();
@@ -43,7 +46,9 @@ export class PageDebugger extends Emitter<DebuggerEvents> implements DebuggerCha
     const target = sessionId === undefined ? session : session.below(sessionId);
     if (target === undefined) throw new Error("Session with given id not found.");
     if (isPress(params)) this.#pressed();
-    return target.send(method as "Runtime.evaluate", params as never);
+    const send = () => target.send(method as "Runtime.evaluate", params as never);
+    const use = clipboardUse(params ?? {});
+    return use === null ? send() : this.lendClipboard(use, send);
   }
 
   async #open(): Promise<Session> {

@@ -152,8 +152,13 @@ export class EnginePage extends Emitter<OwnEvents> implements Page {
   }
 
   /** Does something with the engine's page, as long as there is one. */
-  change(action: (session: Session) => Promise<unknown>): void {
-    this.session.then((session) => (this.destroyed || this.closing ? null : action(session))).catch(() => {}); // It went meanwhile, or never came. Others tell of that.
+  async change(action: (session: Session) => Promise<unknown>): Promise<void> {
+    try {
+      const session = await this.session;
+      if (!this.destroyed && !this.closing) await action(session);
+    } catch {
+      // It went meanwhile, or never came. Others tell of that.
+    }
   }
 
   send(channel: string, value?: unknown): void {

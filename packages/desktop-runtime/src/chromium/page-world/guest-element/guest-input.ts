@@ -1,5 +1,6 @@
 /// <reference lib="dom" />
 import type { Protocol } from "devtools-protocol";
+import { clipboardUse } from "../clipboard-keys.ts";
 import type { Whereabouts } from "../guest-page/guest-focus.ts";
 
 export interface GuestInput {
@@ -161,9 +162,8 @@ function isNotched(event: WheelEvent): boolean {
   return wheelDeltaX % NOTCH === 0 && wheelDeltaY % NOTCH === 0;
 }
 
-export function isPasteKey({ key, ctrlKey, altKey, shiftKey }: KeyboardEvent): boolean {
-  if (key === "Paste") return true;
-  return (ctrlKey && !altKey && key.toLowerCase() === "v") || (shiftKey && !ctrlKey && key === "Insert");
+export function isPasteKey(event: KeyboardEvent): boolean {
+  return event.key === "Paste" || clipboardUse(keyInput(event)) === "paste";
 }
 
 /** A key that begins a composition or goes on with it, or brings a character that no key has. */

@@ -9,7 +9,12 @@ export interface Pasted extends ClipboardContent {
   at: number;
 }
 
-/** Tells first what the person pastes, and then their key: by that, the page's engine pastes it. */
+/** What a person pastes, and the key by which the page's engine is to paste it. */
+export interface Paste {
+  pasted: Pasted;
+  key: GuestInput;
+}
+
 export function passOnPastes(field: HTMLElement, tell: Tell): void {
   let key: KeyboardEvent | null = null;
   field.addEventListener("keydown", (event) => {
@@ -20,14 +25,15 @@ export function passOnPastes(field: HTMLElement, tell: Tell): void {
     const { clipboardData } = event;
     if (clipboardData === null) return;
     const at = Date.now();
-    tell(
-      "paste",
-      contentOf(clipboardData).then((content): Pasted => ({ ...content, at })),
-    );
     // A middle click pastes too.
     const params = key === null ? PASTE_KEY : keyInput(key);
     key = null;
-    tell("input", { method: "Input.dispatchKeyEvent", params } as GuestInput);
+    tell(
+      "paste",
+      contentOf(clipboardData).then(
+        (content): Paste => ({ pasted: { ...content, at }, key: { method: "Input.dispatchKeyEvent", params } }),
+      ),
+    );
   });
 }
 

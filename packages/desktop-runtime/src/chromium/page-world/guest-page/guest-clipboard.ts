@@ -1,31 +1,22 @@
 /// <reference lib="dom" />
-import { copy, NOTHING } from "../clipboard.ts";
 import { PASTE_KEY } from "../clipboard-keys.ts";
 import { tellDesktop } from "../line.ts";
-import { COPIED_EVENT, COPYING_EVENT } from "../page-events.ts";
+import { COPIED_EVENT } from "../page-events.ts";
 
 const MAX_SELECTION_LENGTH = 50_000_000;
 
-/**
- * The engine has a clipboard of its own. What is copied in the page is in there, just as any browser would have it, and the
- * desktop takes it from there.
- */
+/** What is copied in the page is in the engine's clipboard, just as any browser would have it. The desktop takes it from there. */
 export function lendClipboard(): void {
   let isMiddle = false;
   /** What was copied last. A page that goes on copying is heard once for each time that the desktop has taken something. */
-  let last: "taken" | "copying" | "told" | "outdated" = "taken";
+  let last: "taken" | "told" | "outdated" = "taken";
   const tell = () => {
     last = "told";
     tellDesktop("copied");
   };
-  const begin = () => {
-    // Nothing may be selected, or the page forbids it: then the person has what they have copied before.
-    // Within a command of the page's, this was done before it.
-    if ((last === "taken" || last === "copying") && copy({ [NOTHING]: "-" })) last = "copying";
-  };
-  const end = () => {
-    if (last === "copying") tell();
-    else if (last === "told") last = "outdated";
+  const hearCopy = () => {
+    if (last === "taken") tell();
+    else last = "outdated";
   };
   Object.assign(globalThis, {
     quillmoorTaken(): void {
@@ -33,14 +24,8 @@ export function lendClipboard(): void {
       else last = "taken";
     },
   });
-  for (const type of ["copy", "cut"] as const) {
-    hear(type, () => {
-      begin();
-      end();
-    });
-  }
-  addEventListener(COPYING_EVENT, begin, { capture: true });
-  addEventListener(COPIED_EVENT, end, { capture: true });
+  for (const type of ["copy", "cut"] as const) hear(type, hearCopy);
+  addEventListener(COPIED_EVENT, hearCopy, { capture: true });
   hear("mouseup", ({ button }) => {
     isMiddle = button === 1;
   });
@@ -49,7 +34,7 @@ export function lendClipboard(): void {
     if (event.keyCode === PASTE_KEY.windowsVirtualKeyCode) event.stopImmediatePropagation();
   });
   hear("paste", (event) => {
-    // A middle click pastes what the person has selected last. The engine knows only of its own pages: the desktop brings it.
+    // A middle click pastes what the person has selected last. The engine knows nothing of that: the desktop brings it.
     if (!isMiddle) return;
     event.stopImmediatePropagation();
     event.preventDefault();

@@ -76,6 +76,15 @@ function testHands(): void {
       ["click copy", "click b", "keys ctrl+v"],
     ],
     [
+      "what is cut out of a frame that a script has written",
+      `<input id="a"><iframe id="frame"></iframe><script>
+         frame.contentDocument.open();
+         frame.contentDocument.write("<body contenteditable>Text");
+         frame.contentDocument.close();
+       </script>`,
+      ["click a", "type word", "keys ctrl+a ctrl+c", "click frame", "keys ctrl+a ctrl+x", "click a", "keys ctrl+v"],
+    ],
+    [
       "what formatted text brings along",
       `<p><b id="bold">Bold</b> text</p><div id="text" contenteditable>Text</div><textarea id="plain"></textarea>`,
       ["click bold 3", "keys ctrl+c", "click text", "move page+400+400", "keys ctrl+v", "click plain", "keys ctrl+v"],

@@ -17,3 +17,6 @@ export const DRAG_IMAGE_EVENT = "quillmoor:drag-image";
 
 /** A script of the page has copied something without a command, as "Copy" buttons do. The engine raises no event then. */
 export const COPIED_EVENT = "quillmoor:copied";
+
+/** Tells the page world whether it still listens. */
+export const LISTENING_EVENT = "quillmoor:listening";

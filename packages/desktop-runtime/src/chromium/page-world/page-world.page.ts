@@ -8,6 +8,7 @@ import { showDialogs } from "./dialogs.ts";
 import { showGuests } from "./guest-element/guests.ts";
 import { serveAsGuest } from "./guest-page/guest-page.ts";
 import { hearDesktop, onDesktop, tellDesktop } from "./line.ts";
+import { keepListening } from "./listening.ts";
 import { MAY_EVENT, PERMISSION_EVENT } from "./page-events.ts";
 
 export interface PageWorldOptions {
@@ -27,13 +28,9 @@ const MAX_ADDRESS_LENGTH = 2 * 1024 * 1024;
 
 declare const quillmoorPageWorld: PageWorldOptions;
 
-copyForDesktop();
 if (self === top) {
   tellDesktop("hello", location.href);
   hearDesktop();
-  reportLook();
-  if (location.href !== "about:blank") reportTitle();
-  carryPermissions();
   holdBackOtherAddresses();
   showDialogs();
   if (quillmoorPageWorld.window) askBeforeClosing();
@@ -42,7 +39,15 @@ if (self === top) {
     showGuests();
   }
 }
-if (quillmoorPageWorld.guest) serveAsGuest();
+keepListening(() => {
+  copyForDesktop();
+  if (self === top) {
+    reportLook();
+    if (location.href !== "about:blank") reportTitle();
+    carryPermissions();
+  }
+  if (quillmoorPageWorld.guest) serveAsGuest();
+});
 
 function reportLook(): void {
   const report = () => {

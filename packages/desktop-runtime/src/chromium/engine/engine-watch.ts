@@ -7,10 +7,10 @@ const STEP_MS = 25;
 
 // The other times are those for which a thread has really worked: on a busy machine, nobody is to blame for waiting.
 
-/** An engine that has worked for less between two looks keeps nobody waiting. */
-const BUSY_MS = 100;
+/** An engine that has worked for less between two looks keeps nobody waiting. On a busy machine, it can't do much more. */
+const BUSY_MS = 25;
 /** One that works for longer before it answers is behind. Thirty tabs that load at once bring it there for a moment. */
-const BEHIND_MS = 200;
+const BEHIND_MS = 100;
 /** A page that has cost the engine more within the last while is ended. A thousand frames at once cost less. */
 const MOST_COST_MS = 2500;
 const COUNTED_MS = 30_000;
@@ -18,7 +18,7 @@ const COUNTED_MS = 30_000;
 /** The thread with which a page's process speaks to others, the engine among them. */
 const SPEAKING_THREAD = "Chrome_ChildIOT";
 /** A page that keeps the engine busy speaks for longer while that falls behind. One that only computes or draws hardly does. */
-const LOUD_MS = 2;
+const LOUD_MS = 1;
 /** And this is its part of what is said. Many that load at once are all alike. */
 const LEADING = 0.3;
 
@@ -46,6 +46,7 @@ export class EngineWatch {
   }
 
   async #relieve(start: number): Promise<void> {
+    if (!(await this.#isBehind())) return;
     /** What each page has said until it was held. */
     const held = new Map<number, number>();
     let speech = this.#speech();

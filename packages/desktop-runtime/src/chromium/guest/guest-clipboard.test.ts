@@ -127,11 +127,11 @@ test("a page hears what the person pastes there, and nothing that was pasted or 
   await run(
     guest,
     `dispatchEvent(new Event("quillmoor:copied"));
-     // This takes all listeners from a page, also ours.
+     // This takes all listeners from a page, also ours: the page's next one comes first.
      document.open();
      document.write("<input autofocus>");
      pasted = [];
-     addEventListener("paste", ({ clipboardData }) => pasted.push(clipboardData.getData("text/plain"))); 0`,
+     addEventListener("paste", ({ clipboardData }) => pasted.push(clipboardData.getData("text/plain")), true); 0`,
   );
   await click(guest, 50, 15, "middle");
   await real.runtime.writeClipboard({ text: "word" });

@@ -20,16 +20,18 @@ export async function keepFocus(name: string, open: () => Promise<void>): Promis
       return value.length < 4 ? 0 : value.readUInt32LE();
     };
     const before = await readActive();
-    const giveBack = async () => {
+    const giveBack = () => client.SendClientMessage(root, before, property, 32, [FOR_PERSON, 0, 0, 0, 0]);
+    const isTaken = async () => {
       const active = await readActive();
-      if (active === before || !(await screen.isNamed(active, name))) return;
-      client.SendClientMessage(root, before, property, 32, [FOR_PERSON, 0, 0, 0, 0]);
+      return active !== before && (await screen.isNamed(active, name));
     };
-    client.on("event", ({ atom }) => {
-      if (atom === property) giveBack().catch(() => {}); // The window has just gone, or all is done.
+    client.on("event", async ({ atom }) => {
+      if (atom === property && (await isTaken().catch(() => false))) giveBack(); // The window may have just gone.
     });
     if (before !== 0) client.ChangeWindowAttributes(root, { eventMask: x11.eventMask.PropertyChange });
     await open();
+    // A busy window manager has yet to give them away. It does so before it comes to this.
+    if (before !== 0 && ((await readActive()) === before || (await isTaken()))) giveBack();
   } finally {
     screen.close();
   }

@@ -212,8 +212,8 @@ function testPerson(): void {
     await becomes(page, "document.hasFocus()");
     const other = Promise.withResolvers<Page>();
     await real.runtime.keepFocus(async () => other.resolve(await real.openPage(t, site.url("/"))));
+    await becomes(await other.promise, "!document.hasFocus()");
     await becomes(page, "document.hasFocus()");
-    assert.equal(await run(await other.promise, "document.hasFocus()"), false);
   });
 
   test("hears of no crash when the screen goes", async (t) => {

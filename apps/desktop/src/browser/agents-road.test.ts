@@ -13,6 +13,7 @@ import {
   press,
   realRuntime,
   run,
+  useEngineOfTabs,
 } from "@quillmoor/desktop-runtime/chromium/real-runtime.fixture";
 import type { Page } from "@quillmoor/desktop-runtime/contract/page";
 import { type PageServer, servePages } from "@quillmoor/desktop-runtime/testing/serve-pages";
@@ -25,7 +26,7 @@ import { installBrowserGuests } from "./browser-guests.ts";
 import { registerBrowserRequests } from "./browser-requests.ts";
 import { createSitePermissions } from "./permissions/ask-person.ts";
 
-const real = realRuntime();
+const real = realRuntime(useEngineOfTabs);
 
 let site: PageServer;
 let page: Page;

@@ -7,10 +7,10 @@ import type { Page } from "../contract/page.ts";
 import type { WindowOptions } from "../contract/window.ts";
 import { type OpenRuntime, openDesktopRuntime } from "../open.ts";
 import { useTestEngine } from "../testing/test-engine.ts";
-import { openDisplay } from "./display.fixture.ts";
+import { missingForWindows, openDisplay } from "./display.fixture.ts";
 
 /** One runtime for all tests of a file, on the tests' engine if nothing else is prepared. What `prepare` gives ends that. */
-export function realRuntime(prepare: () => Promise<unknown> = useEngine) {
+export function realRuntime(prepare: () => Promise<unknown> = useTestEngine) {
   const profile = mkdtempSync(join(tmpdir(), "quillmoor-runtime-"));
   let runtime: OpenRuntime;
   let prepared: unknown;
@@ -52,10 +52,11 @@ export function realRuntime(prepare: () => Promise<unknown> = useEngine) {
   };
 }
 
-/** Whether the person's own Chromium is tried, with real windows, in the place of the tests' engine. */
-export const isInstalled = process.env.QUILLMOOR_TEST_ENGINE === "installed";
+/** Whether tabs are tried as people have them: in real windows, and in one engine that all of them share. */
+export const isShared = missingForWindows() === null && process.env.QUILLMOOR_TEST_ENGINE !== "packaged";
 
-const useEngine = () => (isInstalled ? openDisplay() : useTestEngine());
+/** For tests of tabs. Where Chromium isn't installed, each tab has a test's engine of its own. */
+export const useEngineOfTabs = () => (isShared ? openDisplay() : useTestEngine());
 
 /** The value of a script in the page. */
 export async function run(page: Page, expression: string): Promise<unknown> {

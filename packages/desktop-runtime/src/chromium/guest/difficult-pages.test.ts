@@ -7,7 +7,7 @@ import { leaveNothingRunning } from "@quillmoor/encoding/testing/leave-nothing-r
 import { randomNumbers } from "@quillmoor/encoding/testing/random-numbers";
 import type { Page } from "../../contract/page.ts";
 import { type PageServer, servePages } from "../../testing/serve-pages.ts";
-import { becomes, click, colourAt, press, realRuntime, run } from "../real-runtime.fixture.ts";
+import { becomes, click, colourAt, press, realRuntime, run, useEngineOfTabs } from "../real-runtime.fixture.ts";
 import { DIFFICULT_PAGES, difficultAnswers } from "./difficult-pages.fixture.ts";
 
 /** More of them find what happens seldom. One alone: --test-name-pattern="round 17$". */
@@ -21,7 +21,7 @@ const LOOK_MS = 20;
 
 const BLUE = [0, 0, 254];
 
-const real = realRuntime();
+const real = realRuntime(useEngineOfTabs);
 let site: PageServer;
 let guard: Worker;
 

@@ -5,7 +5,7 @@ import type { Page } from "../../contract/page.ts";
 import { type PageServer, servePages } from "../../testing/serve-pages.ts";
 import type { EnginePage } from "../page/page.ts";
 import { PASTE_KEY } from "../page-world/clipboard-keys.ts";
-import { becomes, click, press, realRuntime, run } from "../real-runtime.fixture.ts";
+import { becomes, click, press, realRuntime, run, useEngineOfTabs } from "../real-runtime.fixture.ts";
 import { show } from "./guest.fixture.ts";
 import { PersonClipboard } from "./person-clipboard.ts";
 
@@ -14,7 +14,7 @@ const PICTURES = {
   svg: `image/svg+xml,<svg xmlns="http://www.w3.org/2000/svg" width="3" height="2"/>`,
 };
 
-const real = realRuntime();
+const real = realRuntime(useEngineOfTabs);
 let site: PageServer;
 
 before(async () => {

@@ -3,10 +3,10 @@ import { after, before, test } from "node:test";
 import { isDeepStrictEqual } from "node:util";
 import type { Page } from "../../contract/page.ts";
 import { type PageServer, servePages } from "../../testing/serve-pages.ts";
-import { becomes, colourAt, press, realRuntime, run } from "../real-runtime.fixture.ts";
+import { becomes, colourAt, press, realRuntime, run, useEngineOfTabs } from "../real-runtime.fixture.ts";
 import { show } from "./guest.fixture.ts";
 
-const real = realRuntime();
+const real = realRuntime(useEngineOfTabs);
 let site: PageServer;
 
 before(async () => {

@@ -1,10 +1,10 @@
 import assert from "node:assert/strict";
 import { after, before, type TestContext, test } from "node:test";
 import { type PageServer, servePages } from "../../testing/serve-pages.ts";
-import { becomes, click, press, realRuntime, run } from "../real-runtime.fixture.ts";
+import { becomes, click, press, realRuntime, run, useEngineOfTabs } from "../real-runtime.fixture.ts";
 import { show } from "./guest.fixture.ts";
 
-const real = realRuntime();
+const real = realRuntime(useEngineOfTabs);
 let site: PageServer;
 
 before(async () => {

@@ -2,7 +2,7 @@ import assert from "node:assert/strict";
 import { after, before, test } from "node:test";
 import type { Page } from "../../contract/page.ts";
 import { type PageServer, servePages } from "../../testing/serve-pages.ts";
-import { becomes, click, colourAt, press, realRuntime, run } from "../real-runtime.fixture.ts";
+import { becomes, click, colourAt, press, realRuntime, run, useEngineOfTabs } from "../real-runtime.fixture.ts";
 import { show } from "./guest.fixture.ts";
 
 const OPTIONS = "<option>one<option>two<option>three";
@@ -14,7 +14,7 @@ const LISTS = {
   "in a shadow root": `<div><template shadowrootmode="open"><input size="1"><select>${OPTIONS}</select></template></div>`,
 };
 
-const real = realRuntime();
+const real = realRuntime(useEngineOfTabs);
 let site: PageServer;
 
 before(async () => {

@@ -5,7 +5,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import type { Page } from "../../contract/page.ts";
 import { type PageServer, servePages } from "../../testing/serve-pages.ts";
 import type { EnginePartition } from "../engine/partition.ts";
-import { arrival, becomes, click, press, realRuntime, run } from "../real-runtime.fixture.ts";
+import { arrival, becomes, click, press, realRuntime, run, useEngineOfTabs } from "../real-runtime.fixture.ts";
 import { go, painted, send, show, shows, visit } from "./guest.fixture.ts";
 
 /** Longer than a page or the engine may take for anything. */
@@ -19,7 +19,7 @@ const CLOSE = `{ const guest = document.querySelector("quillmoor-guest");
   globalThis.isClosed = new Promise((resolve) => guest.addEventListener("guest-closed", () => resolve(0)));
   guest.dispatchEvent(new Event("guest-close")); }`;
 
-const real = realRuntime();
+const real = realRuntime(useEngineOfTabs);
 let site: PageServer;
 /** What keeps the answer at "/held" back. */
 let hold: ((response: ServerResponse) => void) | null = null;

@@ -6,7 +6,17 @@ import type { Page } from "../../contract/page.ts";
 import { type PageServer, servePages } from "../../testing/serve-pages.ts";
 import type { EnginePartition } from "../engine/partition.ts";
 import type { EnginePage } from "../page/page.ts";
-import { arrival, becomes, click, colourAt, isInstalled, press, realRuntime, run } from "../real-runtime.fixture.ts";
+import {
+  arrival,
+  becomes,
+  click,
+  colourAt,
+  isShared,
+  press,
+  realRuntime,
+  run,
+  useEngineOfTabs,
+} from "../real-runtime.fixture.ts";
 import { painted, show } from "./guest.fixture.ts";
 
 // As the pictures have them, which lose a little on their way.
@@ -14,7 +24,7 @@ const RED = [254, 0, 0];
 const BLUE = [0, 0, 254];
 const WHITE = [255, 255, 255];
 
-const real = realRuntime();
+const real = realRuntime(useEngineOfTabs);
 let site: PageServer;
 
 before(async () => {
@@ -489,7 +499,7 @@ test("a guest is dark while the page around it is", async (t) => {
 });
 
 test("a guest is as sharp as the screen that its window has moved to, and the mouse meets what it points at", {
-  skip: isInstalled && "a real window has the screen that is there",
+  skip: isShared && "a real window has the screen that is there",
 }, async (t) => {
   const page = await real.openPage(t, site.url("/"));
   const guest = await show(page, site.url("/lines"), { tab: "3" });

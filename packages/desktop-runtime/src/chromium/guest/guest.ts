@@ -102,6 +102,7 @@ export class Guest {
         if (look !== hover) tell("guest-hover", look);
         hover = look;
       });
+      shown.on("writing", (takesText) => tell("guest-writing", takesText));
       shown.on("end", (isBackwards) => tell("guest-end", isBackwards));
     });
     this.#clipboard = new GuestClipboard(this.page, home.clipboard, (text) => home.select(text));

@@ -37,6 +37,8 @@ before(async () => {
       <a style="top: 120px" href="/next">next</a>
       <p style="top: 160px" oncopy="event.clipboardData.setData('text/plain', 'own'); event.preventDefault()">text</p>
       <input style="top: 200px" type="date">`,
+    "/passwords": `<!doctype html><style>body { margin: 0 } body > * { position: absolute; width: 180px; height: 30px }</style>
+      <input type="password"><input style="top: 40px">`,
     "/files": `<!doctype html><style>body { margin: 0 } body > * { position: absolute; width: 180px; height: 30px }</style>
       <a style="top: 0" href="data:text/csv,1" download>Export</a>
       <input style="top: 40px" type="file" oncancel="globalThis.heard = event.type">`,
@@ -241,6 +243,27 @@ for (const [where, path] of [
     await becomes(guest, `written === "ab"`);
   });
 }
+
+test("an input method composes text in fields alone: elsewhere, the page hears the keys themselves", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/passwords"));
+  const compose = (text: string) =>
+    page.debugger.send("Input.imeSetComposition", { text, selectionStart: text.length, selectionEnd: text.length });
+  const values = `[...document.querySelectorAll("input")].map(({ value }) => value).join()`;
+  await click(page, 50, 15);
+  await press(page, "a");
+  await becomes(guest, `${values} === "a,"`);
+  await run(page, "0");
+  await compose("你");
+  await press(page, "b");
+  await becomes(guest, `${values} === "ab,"`);
+  await click(page, 50, 55);
+  await press(page, "c");
+  await becomes(guest, `${values} === "ab,c"`);
+  await run(page, "0");
+  await compose("你");
+  await becomes(guest, `${values} === "ab,c你"`);
+});
 
 test("whoever writes beside a guest stays there when an agent presses Tab in its last field", async (t) => {
   const page = await real.openPage(t, site.url("/"));

@@ -12,6 +12,7 @@ export type Told =
   | "copied"
   | "selected"
   | "hover"
+  | "writing"
   | "drag"
   | "press"
   | "list"
@@ -41,6 +42,7 @@ export type GuestTidings =
   | "guest-closed"
   | "guest-file-refused"
   | "guest-hover"
+  | "guest-writing"
   | "guest-drag"
   | "guest-picker"
   | "guest-end";

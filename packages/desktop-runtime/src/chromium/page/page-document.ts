@@ -23,7 +23,18 @@ const AHEAD_LENGTH = 4_000_000;
 /** A page that gives no sign of life for so long hangs. */
 const PATIENCE_MS = 2000;
 
-const FROM_FRAMES: readonly Told[] = ["copied", "selected", "hover", "drag", "press", "list", "picker", "go", "video"];
+const FROM_FRAMES: readonly Told[] = [
+  "copied",
+  "selected",
+  "hover",
+  "writing",
+  "drag",
+  "press",
+  "list",
+  "picker",
+  "go",
+  "video",
+];
 
 /** These go on to the page that shows the guest. The page world keeps them short, unless its process was taken over. */
 const SHORT: readonly Told[] = ["title", "hover", "drag", "picker"];

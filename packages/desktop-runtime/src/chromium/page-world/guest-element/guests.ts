@@ -67,6 +67,7 @@ export function showGuests(): void {
   hear("guest-closed", (guest) => guest.close());
   hear("guest-file-refused", (guest) => guest.refuseFile());
   hear("guest-hover", (guest, look) => guest.hover(JSON.parse(look)));
+  hear("guest-writing", (guest, takesText) => guest.takeText(takesText === "true"));
   hear("guest-drag", (guest, dragged) => guest.drag(JSON.parse(dragged)));
   hear("guest-picker", (guest, picker) => guest.picker.show(JSON.parse(picker)));
   hear("guest-end", (guest, isBackwards) => guest.leave(isBackwards === "true"));
@@ -156,6 +157,11 @@ class GuestView {
     // Never the address of a picture: this page would ask a server for it.
     if (/^[a-z-]+$/.test(cursor)) this.#surface.style.cursor = cursor;
     this.#surface.title = title;
+  }
+
+  /** The system gives an input method no field that is only read. */
+  takeText(takesText: boolean): void {
+    this.#field.readOnly = !takesText;
   }
 
   /** Null once it was let go. */

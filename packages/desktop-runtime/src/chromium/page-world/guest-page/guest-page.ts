@@ -10,6 +10,7 @@ import { drawLists } from "./guest-lists.ts";
 import { turnNumbers } from "./guest-numbers.ts";
 import { lendPickers } from "./guest-pickers.ts";
 import { reportSteps } from "./guest-steps.ts";
+import { reportWriting } from "./guest-writing.ts";
 
 /** What a page needs because it is only a picture: for the person, it is in another window's clipboard and screen. */
 export function serveAsGuest(): void {
@@ -17,6 +18,7 @@ export function serveAsGuest(): void {
   reportSelections();
   endPointerLocks();
   reportHover();
+  reportWriting();
   drawLists();
   lendPickers();
   turnNumbers();

@@ -70,13 +70,14 @@ test("a page and its frame of another site both hear when the mouse goes from on
 test("a wheel that turns over a frame of another site is the frame's, and the page's once the frame is hidden", async (t) => {
   const { page, guest, mouse } = await overMap(t);
   const notch = { type: "mouseWheel", x: 150, y: 200, deltaX: 0, deltaY: 120 };
-  // The desktop knows a little later than the frame where the mouse is.
-  do {
-    await mouse("mouseMoved", 200, "none");
-    await page.debugger.send("Input.dispatchMouseEvent", notch);
-  } while (!(await run(guest, "told.includes('wheel 150 100')")));
-  const hidden = "document.querySelector('iframe').style.display = 'none'";
-  await run(guest, `onwheel = () => told.push("own wheel"); ${hidden}`);
+  await run(guest, `onwheel = () => told.push("own wheel")`);
+  await mouse("mouseMoved", 50, "none");
+  await becomes(guest, "told.at(-1).startsWith('mouseout')");
+  // The mouse has only just come back.
+  await Promise.all([mouse("mouseMoved", 200, "none"), page.debugger.send("Input.dispatchMouseEvent", notch)]);
+  await becomes(guest, "told.some((each) => each.includes('wheel'))");
+  assert.deepEqual(await run(guest, "told.filter((each) => each.includes('wheel'))"), ["wheel 150 100"]);
+  await run(guest, "document.querySelector('iframe').style.display = 'none'");
   await page.debugger.send("Input.dispatchMouseEvent", notch);
   await becomes(guest, "told.includes('own wheel')");
 });

@@ -60,12 +60,9 @@ export class GuestFrames {
 
   /** With this command, unlike the one for the mouse, a page glides. But the engine doesn't look for the frame under the mouse. */
   async turnWheel(page: Session, wheel: Wheel): Promise<void> {
-    const over = this.#over === null || this.#over.ended ? page : this.#over;
-    // The frame may have been hidden since the mouse came, or scrolled away from it.
-    const place = await placeOf(page, over).catch(() => null);
-    const [hearer, { x, y }] = place && isIn(place, wheel) ? [over, pointIn(place, wheel)] : [page, wheel];
-    const at = { x: Math.round(x), y: Math.round(y) };
-    await hearer.send("Input.emulateTouchFromMouseEvent", { ...wheel, ...at });
+    // The frame may go meanwhile.
+    const [hearer, { x, y }] = await findHearer(page, page, wheel).catch(() => [page, wheel] as const);
+    await hearer.send("Input.emulateTouchFromMouseEvent", { ...wheel, x: Math.round(x), y: Math.round(y) });
   }
 
   /** The page or a frame tells that the mouse moves over it. */
@@ -104,6 +101,18 @@ export class GuestFrames {
 /** Whether the engine might give this to somebody else. Inside the frame, it must find it: else nothing can be dragged from there. */
 function isMissed(place: Place, mouse: Mouse): boolean {
   return mouse.type === "mouseReleased" || (mouse.type === "mouseMoved" && !isIn(place, mouse));
+}
+
+/** The innermost page at this point of the outermost, and where the point is for that one. */
+async function findHearer(page: Session, around: Session, point: Point): Promise<readonly [Session, Point]> {
+  const frames = around.allBelow().filter(({ parent }) => parent === around);
+  const { x, y } = pointIn(await placeOf(page, around), point);
+  if (frames.length === 0) return [around, { x, y }];
+  const at = { x: Math.round(x), y: Math.round(y) };
+  const { backendNodeId } = await around.send("DOM.getNodeForLocation", at);
+  const { node } = await around.send("DOM.describeNode", { backendNodeId });
+  const frame = frames.find(({ targetId }) => targetId === node.frameId);
+  return frame === undefined ? [around, { x, y }] : findHearer(page, frame, point);
 }
 
 async function placeOf(page: Session, frame: Session): Promise<Place> {

@@ -35,6 +35,7 @@ before(async () => {
     "/map": `<!doctype html><script>
       for (const type of ["mousemove", "mouseout", "mousedown", "mouseup", "wheel"])
         addEventListener(type, ({ clientX, clientY }) => parent.postMessage(type + " " + clientX + " " + clientY, "*"));
+      requestAnimationFrame(() => requestAnimationFrame(() => parent.postMessage("painted", "*")));
     </script>`,
   });
 });
@@ -47,7 +48,7 @@ async function overMap(t: TestContext) {
   const mouse = (type: string, y: number, button = "left") =>
     page.debugger.send("Input.dispatchMouseEvent", { type, x: 150, y, button, clickCount: 1 });
   // The engine finds a frame once it has drawn it.
-  while ((await run(guest, "told.length")) === 0) await mouse("mouseMoved", 200, "none");
+  while (!(await run(guest, "told.some((each) => each.startsWith('mouse'))"))) await mouse("mouseMoved", 200, "none");
   return { page, guest, mouse };
 }
 
@@ -68,13 +69,13 @@ test("a page and its frame of another site both hear when the mouse goes from on
 });
 
 test("a wheel that turns over a frame of another site is the frame's, and the page's once the frame is hidden", async (t) => {
-  const { page, guest, mouse } = await overMap(t);
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/framing", "a.localhost"));
   const notch = { type: "mouseWheel", x: 150, y: 200, deltaX: 0, deltaY: 120 };
   await run(guest, `onwheel = () => told.push("own wheel")`);
-  await mouse("mouseMoved", 50, "none");
-  await becomes(guest, "told.at(-1).startsWith('mouseout')");
-  // The mouse has only just come back.
-  await Promise.all([mouse("mouseMoved", 200, "none"), page.debugger.send("Input.dispatchMouseEvent", notch)]);
+  await becomes(guest, "told.includes('painted')");
+  // The mouse was never there before.
+  await page.debugger.send("Input.dispatchMouseEvent", notch);
   await becomes(guest, "told.some((each) => each.includes('wheel'))");
   assert.deepEqual(await run(guest, "told.filter((each) => each.includes('wheel'))"), ["wheel 150 100"]);
   await run(guest, "document.querySelector('iframe').style.display = 'none'");

@@ -96,8 +96,11 @@ function testTabs(): void {
   for (const [what, script] of Object.entries({ ...BOTHERS, ...FLOODS })) {
     test(`${what}${what in FLOODS ? " until it is ended" : ""}`, async () => {
       const bother = await open(what.replaceAll(" ", "-"), 600);
-      // A question would have the person's keys.
-      if (what === "asks") await run(page, `${element}.style.display = "none"`);
+      // A question would have the person's keys, unless the desktop knows that nobody sees the page.
+      if (what === "asks") {
+        await run(page, `${element}.style.display = "none"`);
+        await becomes(bother, "document.hidden");
+      }
       await begin(bother, script);
       await typeUntil((letters) => (what in FLOODS ? ended.length > 0 : letters === 20));
       assert.deepEqual(

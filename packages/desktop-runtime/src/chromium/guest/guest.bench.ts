@@ -1,7 +1,9 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { reportComparedTimes } from "@quillmoor/encoding/testing/compared-times";
+import { setTimeout as delay } from "node:timers/promises";
+import { reportComparedTimes, reportRatio } from "@quillmoor/encoding/testing/compared-times";
+import type { Protocol } from "devtools-protocol";
 import { openDesktopRuntime } from "../../open.ts";
 import { servePages } from "../../testing/serve-pages.ts";
 import { useTestEngine } from "../../testing/test-engine.ts";
@@ -10,15 +12,21 @@ import type { EnginePage } from "../page/page.ts";
 import { run } from "../real-runtime.fixture.ts";
 import { show } from "./guest.fixture.ts";
 
-/** Only the ratio counts: each picture needs fresh memory, for which some virtual machines take longer than for all the rest. */
-const PICTURES = 5;
+/**
+ * Only the ratio counts: each picture needs fresh memory, for which some virtual machines take longer than for all the rest. An
+ * even number ends with a grey page, which the next key makes white.
+ */
+const PICTURES = 6;
 const [width, height] = [1200, 800];
+
+const MOVING_MS = 5000;
+const USE_MS = 500;
 
 await useTestEngine();
 const directory = mkdtempSync(join(tmpdir(), "guest-bench-"));
 const site = await servePages({
   "/": "<!doctype html><body></body>",
-  // Each key makes another picture. After an "m", each frame does.
+  // Each key makes another picture, a "w" a white and a "g" a grey one. After an "m", each frame does.
   "/text": `<!doctype html><body><script>
     const lines = Array.from({ length: 40 }, () => document.body.appendChild(document.createElement("p")));
     let picture = 0;
@@ -31,7 +39,11 @@ const site = await servePages({
       requestAnimationFrame(move);
     };
     step();
-    addEventListener("keydown", ({ key }) => (key === "m" ? move() : step()));
+    const colours = { w: "white", g: "grey" };
+    addEventListener("keydown", ({ key }) => {
+      document.body.style.background = colours[key];
+      (key === "m" ? move : step)();
+    });
   </script></body>`,
 });
 
@@ -79,21 +91,53 @@ await target.send(
   showing,
 );
 
-/** From a page to its picture in another one. */
-interface Road {
+/** Tells a page's engine something. */
+type Send = (method: string, params?: object) => Promise<unknown>;
+
+/** From a page that hears keys to its pictures in the canvas of another one. */
+class Road {
+  readonly #keys: Send;
+  readonly #pictures: Send;
+  readonly #canvas: string;
   /** Called for each picture. */
-  drawn(): void;
-  press(key: string): Promise<unknown>;
+  drawn: () => unknown = () => {};
+
+  private constructor(keys: Send, pictures: Send, canvas: string) {
+    this.#keys = keys;
+    this.#pictures = pictures;
+    this.#canvas = canvas;
+  }
+
+  static async open(keys: Send, pictures: Send): Promise<Road> {
+    await pictures("DOM.enable");
+    // That of a guest is in a shadow root that no script finds.
+    const all = await pictures("DOM.getFlattenedDocument", { depth: -1, pierce: true });
+    const { nodes } = all as Protocol.DOM.GetFlattenedDocumentResponse;
+    const { nodeId } = nodes.find(({ nodeName }) => nodeName === "CANVAS")!;
+    const { object } = (await pictures("DOM.resolveNode", { nodeId })) as Protocol.DOM.ResolveNodeResponse;
+    return new Road(keys, pictures, object.objectId!);
+  }
+
+  press(key: string): Promise<unknown> {
+    return this.#keys("Input.dispatchKeyEvent", { type: "keyDown", key, text: key });
+  }
+
+  /** Whether the picture is that of a white page. */
+  async isWhite(): Promise<boolean> {
+    const look = "function () { return this.getContext('2d').getImageData(0, 0, 1, 1).data[0] > 200; }";
+    const call = { objectId: this.#canvas, functionDeclaration: look };
+    const answer = await this.#pictures("Runtime.callFunctionOn", call);
+    return (answer as Protocol.Runtime.CallFunctionOnResponse).result.value;
+  }
 }
 
-const guest: Road = {
-  drawn: () => {},
-  press: (key) => window.page.debugger.send("Input.dispatchKeyEvent", { type: "keyDown", key, text: key }),
-};
-const plain: Road = {
-  drawn: () => {},
-  press: (key) => source.send("Input.dispatchKeyEvent", { type: "keyDown", key, text: key }, drawing),
-};
+const { debugger: workbench } = window.page;
+const toWorkbench: Send = (method, params) => workbench.send(method, params);
+const guest = await Road.open(toWorkbench, toWorkbench);
+const plain = await Road.open(
+  (method, params) => source.send(method, params, drawing),
+  (method, params) => target.send(method, params, showing),
+);
 (window.page as EnginePage).document!.on("guest", (tiding) => {
   if (tiding.includes(" drawn ")) guest.drawn();
 });
@@ -104,35 +148,41 @@ source.onEvent = async (method, { data, sessionId }) => {
   plain.drawn();
 };
 
-/** Done when so many pictures have been drawn, each after a key if one is given. */
-async function pictures(road: Road, key?: string): Promise<void> {
+/** Presses so many keys, each once the picture of the last one is there. */
+async function keys(road: Road): Promise<void> {
   for (let count = 0; count < PICTURES; count++) {
-    const drawn = new Promise<void>((resolve) => {
-      road.drawn = resolve;
+    const isWhite = count % 2 === 0;
+    const seen = new Promise<void>((resolve) => {
+      // A late picture may still be that of the last key.
+      road.drawn = async () => (await road.isWhite()) === isWhite && resolve();
     });
-    if (key !== undefined) void road.press(key);
-    await drawn;
+    void road.press(isWhite ? "w" : "g");
+    await seen;
   }
 }
 
 const PLAINLY = "a bare screencast, drawn by a plain page";
 await reportComparedTimes(
   `${PICTURES} keys to the changed picture of a guest`,
-  () => pictures(guest, "a"),
-  () => pictures(plain, "a"),
+  () => keys(guest),
+  () => keys(plain),
   PLAINLY,
   // The key itself comes through the page that shows the guest.
-  1.5,
+  1.3,
 );
-// From now on both move all the time, so that each is measured beside the other.
+// From now on both move all the time, one beside the other.
 await Promise.all([guest.press("m"), plain.press("m")]);
-await reportComparedTimes(
-  `${PICTURES} pictures of a moving guest`,
+const drawn = { guest: 0, plain: 0 };
+guest.drawn = () => drawn.guest++;
+plain.drawn = () => drawn.plain++;
+for (let count = 0; count < MOVING_MS / USE_MS; count++) {
   // A guest that nobody uses shows fewer.
-  () => pictures(guest, "a"),
-  () => pictures(plain, "a"),
-  PLAINLY,
-  1.2,
+  await guest.press("a");
+  await delay(USE_MS);
+}
+reportRatio(
+  { what: "A picture of a moving guest", plainly: PLAINLY, ratio: drawn.plain / drawn.guest, limit: 1.2 },
+  `${drawn.guest} in ${MOVING_MS / 1000} s`,
 );
 
 source.onEvent = () => {};

@@ -216,6 +216,8 @@ function engineArguments(options: EngineOptions): string[] {
   return [
     ...commonArguments(options),
     "--no-startup-window",
+    // Else it begins with the profile of the last tab, and keeps it until it ends: nobody could clear that one.
+    "--profile-directory=Default",
     "--no-first-run",
     // The system's start script may load extensions into every engine.
     "--disable-extensions",

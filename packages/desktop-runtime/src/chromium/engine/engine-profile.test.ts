@@ -32,6 +32,8 @@ function testTabs(): void {
   const open = (t: Parameters<typeof real.openPage>[0], tab: string, path = "/") =>
     real.openPage(t, site.url(path), { partition: partitionOf(tab) });
   const write = (page: Page, text: string) => run(page, `localStorage.setItem("draft", "${text}")`);
+  const filesWith = (words: string) =>
+    spawnSync("grep", ["-rla", words, join(real.profile, "engine")], { encoding: "utf8" }).stdout;
   const draft = (page: Page) => run(page, `localStorage.getItem("draft")`);
 
   test("find the sign-ins and texts of a time when each had an engine of its own", async (t) => {
@@ -58,10 +60,18 @@ function testTabs(): void {
     cleared.debugger.attach("1.3");
     assert.equal(await draft(cleared), null);
     assert.equal(await draft(other), "text of the second");
-    const { stdout } = spawnSync("grep", ["-rla", "secret of the first", join(real.profile, "engine")], {
-      encoding: "utf8",
-    });
-    assert.equal(stdout, "");
+    assert.equal(filesWith("secret of the first"), "");
+  });
+
+  test("are cleared also after a restart, and when no other one is open", async (t) => {
+    const visit = async () => {
+      const page = await open(t, "only");
+      await write(page, "secret of the only one");
+      return page.partition as EnginePartition;
+    };
+    await (await visit()).end();
+    await (await visit()).clear();
+    assert.equal(filesWith("secret of the only one"), "");
   });
 
   test("ask the person nothing in windows that nobody sees", async (t) => {

@@ -78,6 +78,10 @@ test("a wheel that turns over a frame of another site is the frame's, and the pa
   await page.debugger.send("Input.dispatchMouseEvent", notch);
   await becomes(guest, "told.some((each) => each.includes('wheel'))");
   assert.deepEqual(await run(guest, "told.filter((each) => each.includes('wheel'))"), ["wheel 150 100"]);
+  await run(guest, "document.body.style.height = '3000px'; scrollTo(0, 70)");
+  await page.debugger.send("Input.dispatchMouseEvent", { ...notch, y: 100 });
+  await becomes(guest, "told.filter((each) => each.includes('wheel')).length === 2");
+  assert.equal(await run(guest, "told.findLast((each) => each.includes('wheel'))"), "wheel 150 40");
   await run(guest, "document.querySelector('iframe').style.display = 'none'");
   await page.debugger.send("Input.dispatchMouseEvent", notch);
   await becomes(guest, "told.includes('own wheel')");

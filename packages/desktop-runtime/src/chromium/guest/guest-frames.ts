@@ -108,7 +108,9 @@ async function findHearer(page: Session, around: Session, point: Point): Promise
   const frames = around.allBelow().filter(({ parent }) => parent === around);
   const { x, y } = pointIn(await placeOf(page, around), point);
   if (frames.length === 0) return [around, { x, y }];
-  const at = { x: Math.round(x), y: Math.round(y) };
+  // The engine counts from where the document begins, also once that has scrolled away.
+  const { pageX, pageY } = (await around.send("Page.getLayoutMetrics")).cssLayoutViewport;
+  const at = { x: Math.round(x + pageX), y: Math.round(y + pageY) };
   const { backendNodeId } = await around.send("DOM.getNodeForLocation", at);
   const { node } = await around.send("DOM.describeNode", { backendNodeId });
   const frame = frames.find(({ targetId }) => targetId === node.frameId);

@@ -18,12 +18,14 @@ export class BareEngine {
   onEvent: (method: string, params: Record<string, unknown>, sessionId: string | undefined) => void = () => {};
   #lastId = 0;
 
-  constructor(directory: string) {
+  constructor(directory: string, screen: readonly string[] = ["--headless=new"]) {
     const options = [
       "--remote-debugging-pipe",
-      "--headless=new",
       "--no-startup-window",
       `--user-data-dir=${directory}`,
+      ...screen,
+      // Root gets no engine with a sandbox.
+      ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),
     ];
     this.#process = spawn("chromium", options, { stdio: ["ignore", "ignore", "ignore", "pipe", "pipe"] });
     this.#input = this.#process.stdio[3] as Writable;

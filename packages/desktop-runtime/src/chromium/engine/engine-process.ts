@@ -1,8 +1,10 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { mkdirSync } from "node:fs";
+import { mkdirSync, readlinkSync } from "node:fs";
+import { connect } from "node:net";
 import { delimiter, join } from "node:path";
 import type { Readable, Writable } from "node:stream";
+import { text } from "node:stream/consumers";
 import { setTimeout as delay } from "node:timers/promises";
 import { utf8Environment } from "../../linux/utf8-environment.ts";
 import {
@@ -144,6 +146,8 @@ export class EngineProcess {
   /** Opens one more window: the engine that has the directory takes the request over. */
   async openWindow(address: string, profile = "Default"): Promise<void> {
     const options = [...commonArguments(this.options), `--profile-directory=${profile}`, `--app=${address}`];
+    if (await this.#handOver(options)) return;
+    if (this.client.browser.ended) throw new Error("The engine has ended");
     // Alone with the directory, it would become an engine that nobody drives. With pipes, it ends when this process does.
     const launch = spawn(this.executable, options, {
       env: this.#environment,
@@ -153,6 +157,18 @@ export class EngineProcess {
     const [code] = await once(launch, "exit");
     off();
     if (code !== 0) throw new Error(`Chromium opened no window (${code})`);
+  }
+
+  /** As a second start does, which takes 80 ms to get there. False where the engine's socket is out of reach, as in a snap. */
+  async #handOver(options: readonly string[]): Promise<boolean> {
+    const { directory } = this.options;
+    try {
+      const socket = connect(readlinkSync(join(directory, "SingletonSocket")));
+      socket.end(["START", directory, this.executable, ...options].join("\0"));
+      return (await text(socket)) === "ACK";
+    } catch {
+      return false;
+    }
   }
 
   /** Known once it has ended. One that has lost its screen ends with a code. */

@@ -322,7 +322,7 @@ function testPerson(): void {
     const start = `#!/bin/sh\ncase "$*" in *--app=*) read -r _ < "${gate}" ;; esac\nexec "${engine}" "$@"\n`;
     writeFileSync(join(programs, "chromium"), start, { mode: 0o755 });
     const program = fileURLToPath(new URL("../engine/killed-desktop.fixture.ts", import.meta.url));
-    const desktop = spawn(process.execPath, [program, profile, site.url("/")], {
+    const desktop = spawn(process.execPath, [program, profile, site.url("/"), "isolated"], {
       env: { ...process.env, PATH: `${programs}:${process.env.PATH}` },
       stdio: "inherit",
     });

@@ -17,6 +17,7 @@ import {
   prepareWindows,
 } from "./engine-memory.ts";
 import { findEngine } from "./find-engine.ts";
+import { forgetFreshProfiles } from "./fresh-profiles.ts";
 import { PipeClient } from "./pipe-client.ts";
 
 /**
@@ -73,6 +74,7 @@ export class EngineProcess {
     } else {
       askForNoPassword(options.directory);
       await preparePages(join(options.directory, "Default"));
+      await forgetFreshProfiles(options.directory);
     }
     for (;;) {
       const engine = new EngineProcess(options);

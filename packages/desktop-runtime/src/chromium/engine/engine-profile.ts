@@ -1,6 +1,6 @@
-import { existsSync } from "node:fs";
+import { existsSync, realpathSync, symlinkSync } from "node:fs";
 import { rm } from "node:fs/promises";
-import { join } from "node:path";
+import { basename, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import { isInUse } from "../../linux/open-files.ts";
@@ -19,10 +19,12 @@ const PATIENCE_MS = 10_000;
 /** A profile in an engine that many share. The engine has it in its memory while one of its pages is open. */
 export class EngineProfile implements PartitionStorage {
   readonly path: string;
-  readonly profile: string;
+  /** The name of its directory, to which `path` may be a link. */
+  profile: string;
   readonly host: EngineHost;
   /** Done when the engine finds it as it should be. */
   #ready: Promise<void> | null = null;
+  #emptied: Promise<void> = Promise.resolve();
 
   constructor(host: EngineHost, profile: string) {
     this.path = join(host.options.directory, profile);
@@ -31,7 +33,7 @@ export class EngineProfile implements PartitionStorage {
   }
 
   async engine(): Promise<Engine> {
-    this.#ready ??= this.#prepare();
+    this.#ready ??= this.#emptied.then(() => this.#prepare());
     await this.#ready.catch((error) => {
       // The next page tries again.
       this.#ready = null;
@@ -55,22 +57,32 @@ export class EngineProfile implements PartitionStorage {
 
   empty(closePages: () => Promise<unknown>): Promise<void> {
     const emptied = closePages().then(() => this.#delete());
-    this.#ready = emptied.catch(() => {}).then(() => this.#prepare());
+    this.#emptied = emptied.catch(() => {});
+    this.#ready = null;
     return emptied;
   }
 
   async #prepare(): Promise<void> {
     await moveUpFromOwnEngine(this.path);
-    await preparePages(this.path);
+    const fresh = existsSync(this.path) ? null : (await this.host.engine()).freshProfiles.take();
+    if (fresh === null) await preparePages(this.path);
+    else symlinkSync(fresh, this.path);
+    this.profile = basename(this.#directory);
+  }
+
+  get #directory(): string {
+    return existsSync(this.path) ? realpathSync(this.path) : this.path;
   }
 
   async #delete(): Promise<void> {
     const deadline = performance.now() + PATIENCE_MS;
-    while (existsSync(this.path)) {
-      if (performance.now() > deadline) throw new Error(`Chromium still uses ${this.path}`);
-      if (!isInUse(this.path)) await rm(this.path, { recursive: true, force: true, maxRetries: 5 });
-      await delay(existsSync(this.path) ? LOOK_MS : SETTLING_MS);
+    const directory = this.#directory;
+    while (existsSync(directory)) {
+      if (performance.now() > deadline) throw new Error(`Chromium still uses ${directory}`);
+      if (!isInUse(directory)) await rm(directory, { recursive: true, force: true, maxRetries: 5 });
+      await delay(existsSync(directory) ? LOOK_MS : SETTLING_MS);
     }
+    await rm(this.path, { force: true });
   }
 
   /** Only a page reaches what its profile has. */

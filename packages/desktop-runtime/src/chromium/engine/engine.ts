@@ -1,6 +1,7 @@
 import type { Protocol } from "devtools-protocol";
 import { emptyAddress, windowAddress, windowName } from "./engine-memory.ts";
 import { type EngineOptions, EngineProcess } from "./engine-process.ts";
+import { FreshProfiles } from "./fresh-profiles.ts";
 import type { Session } from "./pipe-client.ts";
 
 /** How long a page that nobody asked for may take to say where it wants to go. */
@@ -44,8 +45,9 @@ export class Engine {
   /** Pages that have just come, while it isn't known yet which of them was asked for without a window. */
   #arrivals: Protocol.Target.AttachedToTargetEvent[] = [];
   #creating: Promise<unknown> | null = null;
-  /** A page that was needed before anybody wanted one. The next one to be opened is this. */
-  #spare: Session | null = null;
+  /** Pages that have begun before anybody wanted one, by their profiles. The next one to be opened there is this. */
+  readonly #spares = new Map<string | undefined, Session>();
+  readonly freshProfiles = new FreshProfiles(this);
   /** By the profile of the page that wants it. */
   readonly #wantedTabs = new Map<string | undefined, { page: PageGuard; url: string; background: boolean }>();
   /** What was last said of each permission. */
@@ -85,12 +87,22 @@ export class Engine {
 
   /** A new, empty page that waits to be set up: it runs after `Runtime.runIfWaitingForDebugger`. */
   async open({ guard, profile, expectWindow }: Asker): Promise<Session> {
-    const spare = this.#spare;
-    this.#spare = null;
-    const session = spare === null || spare.ended ? await this.#openEmpty(profile, expectWindow) : spare;
+    const spare = this.#spares.get(profile);
+    this.#spares.delete(profile);
+    const session = spare === undefined || spare.ended ? await this.#openEmpty(profile, expectWindow) : spare;
     this.#guard(session, guard);
     this.#hearWantedTabs(session, guard);
     return session;
+  }
+
+  /** Done when its process runs. */
+  async openSpare(profile: string): Promise<void> {
+    const page = await this.#openEmpty(profile);
+    await Promise.all([
+      page.send("Runtime.runIfWaitingForDebugger"),
+      page.send("Runtime.evaluate", { expression: "0" }),
+    ]);
+    this.#spares.set(profile, page);
   }
 
   /** A page of the desktop's own at `OWN_ADDRESS`, which nobody sees. It waits too. */
@@ -152,14 +164,14 @@ export class Engine {
   /** The screens, which only a page can see. */
   async screens(): Promise<Protocol.Emulation.ScreenInfo[]> {
     const [open] = this.#pages.values();
-    if (open === undefined) this.#spare ??= await this.#openEmpty();
-    const session = this.#spare ?? open!.session;
+    if (open === undefined && !this.#spares.has(undefined)) this.#spares.set(undefined, await this.#openEmpty());
+    const session = this.#spares.get(undefined) ?? open!.session;
     try {
       return (await session.send("Emulation.getScreenInfos")).screenInfos;
     } catch (error) {
       if (!session.ended || this.browser.ended) throw error;
       // It was closing. Another page is asked, or a new one.
-      if (this.#spare === session) this.#spare = null;
+      if (this.#spares.get(undefined) === session) this.#spares.delete(undefined);
       return this.screens();
     }
   }

@@ -267,11 +267,20 @@ export class EnginePage extends Emitter<OwnEvents> implements Page {
       if (goal !== null && !isNew) this.emit("stuck", goal);
       else if (!session.crashed && !engine.browser.ended) this.emit("closed");
     });
-    session.on("Page.frameSubtreeWillBeDetached", () => this.emit("frameLeaving"));
+    const leaving = new Set<string>();
+    session.on("Page.frameSubtreeWillBeDetached", ({ frameId }) => {
+      leaving.add(frameId);
+      // One that asks without end would have a question open when it goes.
+      const frame = session.allBelow().find(({ targetId }) => targetId === frameId);
+      frame?.send("Runtime.terminateExecution").catch(() => {}); // It went meanwhile.
+      this.emit("frameLeaving");
+    });
+    session.on("Page.frameDetached", ({ frameId }) => leaving.delete(frameId));
     session.on("Page.javascriptDialogOpening", (dialog) => {
       // In a real window, Chromium asks the person itself.
       if (dialog.type !== "beforeunload" && engine.process.options.screen === "person") return;
-      const answer = dialog.type === "beforeunload" ? this.#mayLeave(dialog) : this.#askPerson(session, dialog);
+      const ask = () => (dialog.type === "beforeunload" ? this.#mayLeave(dialog) : this.#askPerson(session, dialog));
+      const answer = leaving.has(dialog.frameId) ? Promise.resolve(false) : ask();
       void this.#answerDialog(session, dialog.frameId, answer);
       this.#navigation.question = answer.then(() => {});
     });

@@ -30,6 +30,10 @@ class ScriptedSession extends Emitter<Record<string, (params: object) => void>> 
     this.emit("Page.frameStartedNavigating", { frameId: FRAME, loaderId, url, navigationType: "differentDocument" });
   }
 
+  hasLoaded(): void {
+    this.emit("Page.lifecycleEvent", { frameId: FRAME, name: "load" });
+  }
+
   shows(loaderId: string, url: string): void {
     this.emit("Page.frameNavigated", { frame: { id: FRAME, loaderId, url } });
   }
@@ -60,3 +64,20 @@ for (const [when, isOld] of [
     assert.equal(session.asked.filter((method) => method === "Page.navigate").length, isOld ? 2 : 1);
   });
 }
+
+test("a new page has loaded once it shows what is wanted, and not when the engine's own empty one is done", async () => {
+  const session = new ScriptedSession();
+  const documents = new Emitter<{ document(): void }>();
+  const page = new Emitter<NavigationEvents>();
+  const loaded: string[] = [];
+  const navigation = new PageNavigation(page, documents as unknown as PageDocuments);
+  page.on("loaded", () => loaded.push(navigation.url));
+  navigation.watch(session as unknown as Session);
+  navigation.want(session as unknown as Session, WANTED).catch(() => {}); // Nothing ends it here.
+  await setImmediate();
+  session.hasLoaded();
+  session.begins("1", WANTED);
+  session.shows("1", WANTED);
+  session.hasLoaded();
+  assert.deepEqual(new Set(loaded), new Set([WANTED]));
+});

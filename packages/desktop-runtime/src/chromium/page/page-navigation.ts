@@ -97,7 +97,7 @@ export class PageNavigation implements PageGuard {
         session.send("Page.resetNavigationHistory").catch(() => {});
       }
       // Else it is that first page, which nobody has asked for.
-      if (this.#wish !== null) this.#page.emit("loaded");
+      if (this.#wish !== null && !(this.isNew && this.#wish.isOpen)) this.#page.emit("loaded");
     });
     session.on("Inspector.targetCrashed", () => {
       this.#begin();

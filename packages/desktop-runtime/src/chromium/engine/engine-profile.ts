@@ -1,5 +1,5 @@
 import { existsSync, realpathSync, symlinkSync } from "node:fs";
-import { rm } from "node:fs/promises";
+import { rm, unlink } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
@@ -24,7 +24,10 @@ export class EngineProfile implements PartitionStorage {
   readonly host: EngineHost;
   /** Done when the engine finds it as it should be. */
   #ready: Promise<void> | null = null;
+  /** Done when all is deleted that was to be. */
   #emptied: Promise<void> = Promise.resolve();
+  /** By pages of the desktop's own. */
+  readonly #uses = new Set<Promise<unknown>>();
 
   constructor(host: EngineHost, profile: string) {
     this.path = join(host.options.directory, profile);
@@ -43,11 +46,11 @@ export class EngineProfile implements PartitionStorage {
   }
 
   cookies(): Promise<Protocol.Network.Cookie[]> {
-    return this.#use(async (page) => (await page.send("Network.getAllCookies")).cookies);
+    return this.withOwnPage(async (page) => (await page.send("Network.getAllCookies")).cookies);
   }
 
   async setCookies(cookies: Protocol.Network.CookieParam[]): Promise<void> {
-    await this.#use((page) => page.send("Network.setCookies", { cookies }));
+    await this.withOwnPage((page) => page.send("Network.setCookies", { cookies }));
   }
 
   /** It keeps those of a session, too. */
@@ -55,11 +58,22 @@ export class EngineProfile implements PartitionStorage {
     return this.setCookies([cookie]);
   }
 
-  empty(closePages: () => Promise<unknown>): Promise<void> {
-    const emptied = closePages().then(() => this.#delete());
+  empty(left: Promise<unknown>): Promise<void> {
+    const emptied = Promise.allSettled([left, ...this.#uses]).then(() => this.#delete());
     this.#emptied = emptied.catch(() => {});
     this.#ready = null;
     return emptied;
+  }
+
+  /** Only a page reaches what its profile has. */
+  withOwnPage<Result>(action: (page: Session) => Promise<Result>): Promise<Result> {
+    const release = this.host.hold();
+    const use = this.engine().then((engine) => engine.withOwnPage(this.profile, action));
+    this.#uses.add(use);
+    return use.finally(() => {
+      this.#uses.delete(use);
+      release();
+    });
   }
 
   async #prepare(): Promise<void> {
@@ -77,19 +91,12 @@ export class EngineProfile implements PartitionStorage {
   async #delete(): Promise<void> {
     const deadline = performance.now() + PATIENCE_MS;
     const directory = this.#directory;
+    // If it is a link. Without one, the next engine deletes what a crash leaves here.
+    await unlink(this.path).catch(() => {});
     while (existsSync(directory)) {
       if (performance.now() > deadline) throw new Error(`Chromium still uses ${directory}`);
       if (!isInUse(directory)) await rm(directory, { recursive: true, force: true, maxRetries: 5 });
       await delay(existsSync(directory) ? LOOK_MS : SETTLING_MS);
     }
-    await rm(this.path, { force: true });
-  }
-
-  /** Only a page reaches what its profile has. */
-  #use<Result>(action: (page: Session) => Promise<Result>): Promise<Result> {
-    const release = this.host.hold();
-    return this.engine()
-      .then((engine) => engine.withOwnPage(this.profile, action))
-      .finally(release);
   }
 }

@@ -1,3 +1,4 @@
+import { setTimeout as delay } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import { emptyAddress, windowAddress, windowName } from "./engine-memory.ts";
 import { type EngineOptions, EngineProcess } from "./engine-process.ts";
@@ -6,6 +7,8 @@ import type { Session } from "./pipe-client.ts";
 
 /** How long a page that nobody asked for may take to say where it wants to go. */
 const REQUEST_PATIENCE_MS = 1000;
+/** How long a page may take to close before it is asked again. */
+const CLOSING_MS = 100;
 
 /** No server can have it. So no other page shares its permissions, and nothing that a site has kept answers there. */
 export const OWN_ADDRESS = "https://quillmoor.invalid/";
@@ -116,7 +119,7 @@ export class Engine {
     try {
       return await action(page);
     } finally {
-      await this.browser.send("Target.closeTarget", { targetId: page.targetId! }).catch(() => {}); // The engine has ended.
+      await closePage(page);
     }
   }
 
@@ -132,21 +135,24 @@ export class Engine {
     });
   }
 
-  /** For all pages of this one's profile. `before` is how the engine has it as long as nobody says anything. */
+  /**
+   * For all pages of this one's profile, in which `withOwnPage` opens one. `before` is how the engine has it as long as nobody
+   * says anything.
+   */
   async setPermission(
-    { contextId }: Session,
-    profile: string | undefined,
+    page: Session,
+    withOwnPage: (action: () => Promise<void>) => Promise<void> = (action) => this.withOwnPage(undefined, action),
     request: Protocol.Browser.SetPermissionRequest,
     before: Protocol.Browser.PermissionSetting = "prompt",
   ): Promise<void> {
     if (this.process.options.screen !== "unseen") return this.browser.send("Browser.setPermission", request);
     const { permission, origin, setting } = request;
-    const key = JSON.stringify([contextId, origin, permission]);
+    const key = JSON.stringify([page.contextId, origin, permission]);
     if ((this.#permissions.get(key) ?? before) === setting) return;
     this.#permissions.set(key, setting);
-    const set = () => this.browser.send("Browser.setPermission", { ...request, browserContextId: contextId! });
+    const set = () => this.browser.send("Browser.setPermission", { ...request, browserContextId: page.contextId! });
     // The engine hears this only for the profile in which a window was opened last.
-    await set().catch(() => this.withOwnPage(profile, set));
+    await set().catch(() => (page.ended ? null : withOwnPage(set)));
   }
 
   /** Also those of frames of other sites, if somebody watches these. */
@@ -238,7 +244,7 @@ export class Engine {
 
   /** Closes a page that nobody asked for, before it asks any server, and tells the page that wanted it. */
   #refuse(session: Session, opener: PageGuard | undefined): void {
-    const close = () => void this.browser.send("Target.closeTarget", { targetId: session.targetId! }).catch(() => {});
+    const close = () => void closePage(session);
     const wanted = this.#wantedTabs.get(session.contextId);
     this.#wantedTabs.delete(session.contextId);
     wanted?.page.newWindow({ url: wanted.url, background: wanted.background });
@@ -279,6 +285,15 @@ export class Engine {
     }
     if (isAnswer && !leadsOn(request)) await page?.answers(request, bringsDocument(request));
     this.browser.send("Fetch.continueRequest", { requestId }).catch(() => {});
+  }
+}
+
+/** Asks until the page is gone: one that is just getting another document forgets that it was to close, and goes on unseen. */
+export async function closePage(page: Session): Promise<void> {
+  const ended = new Promise<void>((resolve) => page.on("ended", resolve));
+  while (!page.ended) {
+    const asked = page.parent!.send("Target.closeTarget", { targetId: page.targetId! }).catch(() => {}); // It went meanwhile.
+    await Promise.race([ended, asked.then(() => delay(CLOSING_MS, undefined, { ref: false }))]);
   }
 }
 

@@ -5,6 +5,7 @@ import type { Engine } from "./engine.ts";
 import { EngineHost } from "./engine-host.ts";
 import type { EngineOptions } from "./engine-process.ts";
 import type { PartitionStorage } from "./partition.ts";
+import type { Session } from "./pipe-client.ts";
 
 /** An engine that hasn't told its cookies by then never will, and keeps the next one from starting. */
 const HANGING_MS = 30_000;
@@ -53,6 +54,10 @@ export class OwnEngine implements PartitionStorage {
       // The engine's own children may write for a moment longer.
       return rm(this.path, { recursive: true, force: true, maxRetries: 5 });
     });
+  }
+
+  withOwnPage<Result>(action: (page: Session) => Promise<Result>): Promise<Result> {
+    return this.host.use((engine) => engine.withOwnPage(undefined, action));
   }
 
   async #carryOver(engine: Engine): Promise<void> {

@@ -4,6 +4,7 @@ import type { Partition, PermissionPolicy } from "../../contract/partition.ts";
 import { cookieFromServer, cookiesFor, sessionCookie } from "./cookies.ts";
 import type { Engine } from "./engine.ts";
 import type { EngineHost } from "./engine-host.ts";
+import type { Session } from "./pipe-client.ts";
 
 const COOKIE_CHECK_MS = 500;
 
@@ -19,15 +20,17 @@ export interface PartitionStorage {
   setCookies(cookies: Protocol.Network.CookieParam[]): Promise<void>;
   /** Also for engines to come, as long as the desktop runs. */
   keepCookie(cookie: Protocol.Network.CookieParam): Promise<void>;
-  /** Takes the partition's pages from their engine, and deletes everything. Until then, it gives no engine. */
-  empty(closePages: () => Promise<unknown>): Promise<void>;
+  /** Deletes everything once the partition's pages have left their engine. Until then, it gives no engine. */
+  empty(left: Promise<unknown>): Promise<void>;
+  /** Does something with a page of the desktop's own. */
+  withOwnPage<Result>(action: (page: Session) => Promise<Result>): Promise<Result>;
 }
 
 /** A page that is open in the partition. */
 interface OpenPage {
   /** Takes it from its engine. */
   leaveEngine(): Promise<void>;
-  /** Begins anew, in an engine that has kept nothing. */
+  /** Begins anew, in an engine that has kept nothing, unless it was closed. */
   reopen(): Promise<void>;
 }
 
@@ -50,29 +53,30 @@ export class EnginePartition implements Partition {
     return this.#storage.profile;
   }
 
-  /** While true, pages lose their engine and get another one. */
-  get clearing(): boolean {
-    return this.#clearing !== null;
-  }
-
   /** Only for somebody who holds the partition. */
   engine(): Promise<Engine> {
     return this.#storage.engine();
   }
 
-  /** Keeps the engine until the function that it gives is called. */
+  /** Keeps the engine until the function that it gives is called. That also takes the page from its engine. */
   hold(page?: OpenPage): () => void {
     const release = this.#storage.host.hold();
     if (page !== undefined) this.#pages.add(page);
     return () => {
-      if (page !== undefined) this.#pages.delete(page);
       release();
+      // Whoever clears the partition has to wait for it: it may still be on its way into the engine.
+      void page?.leaveEngine().then(() => this.#pages.delete(page));
     };
   }
 
   /** Lets the engine save everything and end, with all that it has. */
   end(): Promise<void> {
     return this.#storage.host.end();
+  }
+
+  /** For what is wanted of its open pages: once these have to go, nothing is. */
+  async withOwnPage(action: () => Promise<void>): Promise<void> {
+    if (this.#clearing === null) await this.#storage.withOwnPage(action);
   }
 
   userAgent(): Promise<string> {
@@ -125,9 +129,7 @@ export class EnginePartition implements Partition {
   }
 
   clear(): Promise<void> {
-    this.#clearing ??= this.#clear().finally(() => {
-      this.#clearing = null;
-    });
+    this.#clearing ??= this.#clear();
     return this.#clearing;
   }
 
@@ -137,10 +139,13 @@ export class EnginePartition implements Partition {
 
   async #clear(): Promise<void> {
     const pages = [...this.#pages];
-    const emptied = this.#storage.empty(() => Promise.all(pages.map((page) => page.leaveEngine())));
+    const emptied = this.#storage.empty(Promise.all(pages.map((page) => page.leaveEngine())));
     // What can't be deleted keeps nobody from their pages.
     await emptied.catch(() => {});
-    await Promise.all([...this.#pages].map((page) => page.reopen().catch(() => {})));
+    // What they keep from now on is for another time.
+    this.#clearing = null;
+    // Not those that were opened meanwhile: they are there already.
+    await Promise.all(pages.map((page) => page.reopen().catch(() => {})));
     await emptied;
   }
 }

@@ -1,4 +1,5 @@
 import { isPartitionName } from "../../partition-directory.ts";
+import { isEmptyPage } from "../engine/engine-memory.ts";
 import type { EnginePage } from "../page/page.ts";
 import { BLANK } from "../page/page-navigation.ts";
 import type { GuestRequest } from "../page-world/guest-element/guests.ts";
@@ -61,22 +62,27 @@ class GuestElement {
   /** Gives none when the desktop refuses it. */
   readonly #attach: (src: string) => Guest | null;
   #guest: Guest | null;
+  /** Where it was sent last. */
+  #src: string;
   /** How the element looks, and whether it has the focus: the next guest has to know. */
   readonly #state = new Map<string, unknown>();
 
   constructor(src: string, attach: (src: string) => Guest | null) {
     this.#attach = attach;
+    this.#src = src;
     this.#guest = this.#open(src);
   }
 
   /** What the page world tells of the element. */
   hear(what: string, value: unknown): void {
     if (["look", "colours", "active"].includes(what)) this.#state.set(what, value);
+    if (what === "src") this.#src = value as string;
     const guest = this.#guest;
     if (guest === null) return;
     if (!guest.page.destroyed) guest.hear(what, value);
     else if (what === "src") this.#replace(value as string);
-    else if (value === "reload") this.#replace(guest.page.url());
+    // One that was lost at its beginning has shown nothing yet.
+    else if (value === "reload") this.#replace(isEmptyPage(guest.page.url()) ? this.#src : guest.page.url());
   }
 
   /** Whether the person may close it. */

@@ -3,7 +3,7 @@ import type { BridgeChannels } from "../../bridge-channels.ts";
 import type { Page } from "../../contract/page.ts";
 import type { AppWindow } from "../../contract/window.ts";
 import { Emitter } from "../../emitter.ts";
-import type { Engine, WindowExpectation } from "../engine/engine.ts";
+import { closePage, type Engine, type WindowExpectation } from "../engine/engine.ts";
 import { isEmptyPage } from "../engine/engine-memory.ts";
 import type { EnginePartition } from "../engine/partition.ts";
 import type { Session } from "../engine/pipe-client.ts";
@@ -67,6 +67,8 @@ export class EnginePage extends Emitter<OwnEvents> implements Page {
   readonly #documents: PageDocuments;
   readonly #navigation: PageNavigation;
   readonly #release: () => void;
+  /** Where it goes on once its partition is cleared. */
+  #return: string | null = null;
   #throttled = true;
 
   constructor(parts: PageParts) {
@@ -165,27 +167,26 @@ export class EnginePage extends Emitter<OwnEvents> implements Page {
     if (this.document !== null && this.#parts.bridge !== null) sendToPage(this.document, channel, value);
   }
 
-  /** Takes the page from the engine, without a question to anybody. */
+  /** Without a question to anybody. */
   close(): void {
-    if (this.destroyed) return;
-    void this.leaveEngine();
     this.#end();
   }
 
   async leaveEngine(): Promise<void> {
-    try {
-      const session = await this.session;
-      await session.parent!.send("Target.closeTarget", { targetId: session.targetId! });
-    } catch {
-      // The engine never had it, or it went meanwhile.
-    }
+    this.#return = this.#navigation.goal ?? (isEmptyPage(this.url()) ? BLANK : this.url());
+    const session = await this.session.catch(() => null);
+    if (session !== null) await closePage(session);
   }
 
   /** The partition has a new engine, and nothing that this page has kept. */
   async reopen(): Promise<void> {
-    const url = this.url();
+    if (this.destroyed) return;
+    const url = this.#return ?? BLANK;
+    this.#return = null;
     this.engine = this.partition.engine();
     this.session = this.#open();
+    // Without an engine it could never show anything again.
+    this.session.catch(() => this.close());
     await this.load(url);
   }
 
@@ -261,7 +262,7 @@ export class EnginePage extends Emitter<OwnEvents> implements Page {
     session.on("ended", () => {
       const { goal, isNew } = this.#navigation;
       this.#documents.leave();
-      if (this.destroyed || this.partition.clearing) return;
+      if (this.destroyed || this.#return !== null) return;
       this.#end();
       // An address that ends its engine isn't asked for without end.
       if (goal !== null && !isNew) this.emit("stuck", goal);

@@ -13,7 +13,7 @@ type Asked = Pick<PermissionAsk, "permission" | "mediaTypes">;
 interface JudgedPage extends Page {
   readonly partition: Partition & {
     readonly permissions: PermissionPolicy | null;
-    readonly profile: string | undefined;
+    withOwnPage(action: () => Promise<void>): Promise<void>;
   };
   readonly engine: Promise<Engine>;
   readonly session: Promise<Session>;
@@ -103,7 +103,8 @@ async function set(page: JudgedPage, origin: string, permission: Protocol.Browse
   const before = permission.name === "clipboard-write" ? "granted" : "prompt";
   try {
     const engine = await page.engine;
-    await engine.setPermission(await page.session, page.partition.profile, request, before);
+    const withOwnPage = (action: () => Promise<void>) => page.partition.withOwnPage(action);
+    await engine.setPermission(await page.session, withOwnPage, request, before);
   } catch {
     // The engine has ended.
   }

@@ -96,7 +96,10 @@ function testPerson(): void {
       assert.equal(await run(page, "document.cookie"), "session=1");
       await partition.end();
     }
-    assert.equal(opened.length, 2);
+    assert.deepEqual(
+      opened.filter((url) => url.startsWith(site.url("/"))),
+      [],
+    );
   });
 
   test("sees its title, keeps it from getting too small, and closes it if the desktop agrees", async (t) => {

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { spawnSync } from "node:child_process";
-import { existsSync, lstatSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { after, before, describe, test } from "node:test";
 import type { Page } from "../../contract/page.ts";
@@ -75,18 +75,17 @@ function testTabs(): void {
   });
 
   test("keep and lose as much when their profile was ready before them", async (t) => {
-    let tab = "";
-    // That of the first new tab never is.
-    do {
-      tab += "a";
-      await write(await open(t, tab, "/sign-in"), "secret of a new tab");
-    } while (!lstatSync(partitionOf(tab).storagePath).isSymbolicLink());
+    const first = await open(t, "first");
+    const { browser } = await (first.partition as EnginePartition).engine();
+    await new Promise((resolve) => browser.on("Target.targetCreated", resolve));
+    const tab = "second";
+    await write(await open(t, tab, "/sign-in"), "secret of a new tab");
     await (partitionOf(tab) as EnginePartition).end();
 
     const page = await open(t, tab);
     assert.equal(site.requests.at(-1)?.headers.cookie, "kept=1; session=1");
     assert.equal(await draft(page), "secret of a new tab");
-    for (let each = tab; each !== ""; each = each.slice(1)) await partitionOf(each).clear();
+    await partitionOf(tab).clear();
     assert.equal(filesWith("secret of a new tab"), "");
   });
 

@@ -1,5 +1,5 @@
-import { existsSync, realpathSync, symlinkSync } from "node:fs";
-import { rm, unlink } from "node:fs/promises";
+import { existsSync, realpathSync } from "node:fs";
+import { rm, symlink, unlink } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
@@ -78,10 +78,17 @@ export class EngineProfile implements PartitionStorage {
 
   async #prepare(): Promise<void> {
     await moveUpFromOwnEngine(this.path);
-    const fresh = existsSync(this.path) ? null : (await this.host.engine()).freshProfiles.take();
-    if (fresh === null) await preparePages(this.path);
-    else symlinkSync(fresh, this.path);
+    if (existsSync(this.path)) await preparePages(this.path);
+    // Never one of a name that was used before: the engine may still have that in its memory.
+    else await this.#begin();
     this.profile = basename(this.#directory);
+  }
+
+  async #begin(): Promise<void> {
+    const { freshProfiles } = await this.host.engine();
+    const fresh = await freshProfiles.take();
+    await unlink(this.path).catch(() => {}); // A link whose profile is gone.
+    await symlink(fresh, this.path);
   }
 
   get #directory(): string {

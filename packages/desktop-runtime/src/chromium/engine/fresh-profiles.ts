@@ -24,25 +24,30 @@ export class FreshProfiles {
     this.#engine = engine;
   }
 
-  /** The name of one, or null while none is ready. */
-  take(): string | null {
-    const name = this.#ready;
+  /** The name of one. While none is ready, its first page is yet to begin. */
+  async take(): Promise<string> {
+    const ready = this.#ready;
     this.#ready = null;
     this.#making ??= this.#make()
       .catch(() => {}) // The engine has ended, or the disk is full.
       .finally(() => {
         this.#making = null;
       });
-    return name;
+    return ready ?? this.#prepare();
   }
 
   async #make(): Promise<void> {
     await delay(REST_MS, undefined, { ref: false });
     if (this.#engine.browser.ended) return;
-    const name = PREFIX + randomUUID();
-    await preparePages(join(this.#engine.process.options.directory, name));
+    const name = await this.#prepare();
     await this.#engine.openSpare(name);
     this.#ready = name;
+  }
+
+  async #prepare(): Promise<string> {
+    const name = PREFIX + randomUUID();
+    await preparePages(join(this.#engine.process.options.directory, name));
+    return name;
   }
 }
 

@@ -77,7 +77,10 @@ function testTabs(): void {
   test("keep and lose as much when their profile was ready before them", async (t) => {
     const first = await open(t, "first");
     const { browser } = await (first.partition as EnginePartition).engine();
-    await new Promise((resolve) => browser.on("Target.targetCreated", resolve));
+    const profiles = async () =>
+      new Set((await browser.send("Target.getTargets")).targetInfos.map(({ browserContextId }) => browserContextId))
+        .size;
+    while ((await profiles()) < 2);
     const tab = "second";
     await write(await open(t, tab, "/sign-in"), "secret of a new tab");
     await (partitionOf(tab) as EnginePartition).end();

@@ -249,18 +249,23 @@ test("an input method composes text in fields alone: elsewhere, the page hears t
   const guest = await show(page, site.url("/passwords"));
   const compose = (text: string) =>
     page.debugger.send("Input.imeSetComposition", { text, selectionStart: text.length, selectionEnd: text.length });
+  /** Done when the page around the guest knows where the focus is: its title comes after that. */
+  const heardAll = async () => {
+    const title = await run(guest, "document.title += '.'");
+    await becomes(page, `document.querySelector("quillmoor-guest").getAttribute("guest-title") === "${title}"`);
+  };
   const values = `[...document.querySelectorAll("input")].map(({ value }) => value).join()`;
   await click(page, 50, 15);
   await press(page, "a");
   await becomes(guest, `${values} === "a,"`);
-  await run(page, "0");
+  await heardAll();
   await compose("你");
   await press(page, "b");
   await becomes(guest, `${values} === "ab,"`);
   await click(page, 50, 55);
   await press(page, "c");
   await becomes(guest, `${values} === "ab,c"`);
-  await run(page, "0");
+  await heardAll();
   await compose("你");
   await becomes(guest, `${values} === "ab,c你"`);
 });

@@ -83,7 +83,7 @@ export class EngineClipboard {
     });
     const permit = (allowWithoutSanitization: boolean) => {
       const permission = { name: "clipboard-write", allowWithoutSanitization };
-      return engine.setPermission(page, undefined, { permission, origin: OWN_ADDRESS, setting: "granted" });
+      return engine.setPermission(page, { permission, origin: OWN_ADDRESS, setting: "granted" });
     };
     await Promise.all([
       // A page without the focus may not write.

@@ -101,10 +101,7 @@ export class Engine {
   /** Done when its process runs. */
   async openSpare(profile: string): Promise<void> {
     const page = await this.#openEmpty(profile);
-    await Promise.all([
-      page.send("Runtime.runIfWaitingForDebugger"),
-      page.send("Runtime.evaluate", { expression: "0" }),
-    ]);
+    await begin(page);
     this.#spares.set(profile, page);
   }
 
@@ -127,10 +124,7 @@ export class Engine {
   pace(): Promise<number> {
     return this.withOwnPage(undefined, async (page) => {
       const start = performance.now();
-      await Promise.all([
-        page.send("Runtime.runIfWaitingForDebugger"),
-        page.send("Runtime.evaluate", { expression: "0" }),
-      ]);
+      await begin(page);
       return performance.now() - start;
     });
   }
@@ -141,9 +135,9 @@ export class Engine {
    */
   async setPermission(
     page: Session,
-    withOwnPage: (action: () => Promise<void>) => Promise<void> = (action) => this.withOwnPage(undefined, action),
     request: Protocol.Browser.SetPermissionRequest,
     before: Protocol.Browser.PermissionSetting = "prompt",
+    withOwnPage: (action: () => Promise<void>) => Promise<void> = (action) => this.withOwnPage(undefined, action),
   ): Promise<void> {
     if (this.process.options.screen !== "unseen") return this.browser.send("Browser.setPermission", request);
     const { permission, origin, setting } = request;
@@ -286,6 +280,11 @@ export class Engine {
     if (isAnswer && !leadsOn(request)) await page?.answers(request, bringsDocument(request));
     this.browser.send("Fetch.continueRequest", { requestId }).catch(() => {});
   }
+}
+
+/** Done when the page's process runs. */
+async function begin(page: Session): Promise<void> {
+  await Promise.all([page.send("Runtime.runIfWaitingForDebugger"), page.send("Runtime.evaluate", { expression: "0" })]);
 }
 
 /** Asks until the page is gone: one that is just getting another document forgets that it was to close, and goes on unseen. */

@@ -104,7 +104,7 @@ async function set(page: JudgedPage, origin: string, permission: Protocol.Browse
   try {
     const engine = await page.engine;
     const withOwnPage = (action: () => Promise<void>) => page.partition.withOwnPage(action);
-    await engine.setPermission(await page.session, withOwnPage, request, before);
+    await engine.setPermission(await page.session, request, before, withOwnPage);
   } catch {
     // The engine has ended.
   }

@@ -31,8 +31,10 @@ export class GuestClipboard {
       document.on("copied", (_, teller, world) => {
         const giver = `${teller.id} ${world}`;
         if (this.#givers.has(giver)) return;
-        const taken = this.#take(giver, teller, world).catch(() => {}); // The page or the window went meanwhile.
-        if (this.#isLent()) person.expect(taken);
+        // What was copied before the person used the page is none of theirs, however late it is taken.
+        const isLent = this.#isLent();
+        const taken = this.#take(giver, teller, world, isLent).catch(() => {}); // The page or the window went meanwhile.
+        if (isLent) person.expect(taken);
       });
       document.on("selected", (text) => {
         if (this.#isLent()) void select(text);
@@ -79,7 +81,7 @@ export class GuestClipboard {
   }
 
   /** A script of the page has copied something. */
-  async #take(giver: string, teller: Session, contextId: number): Promise<void> {
+  async #take(giver: string, teller: Session, contextId: number, isLent: boolean): Promise<void> {
     const tell = (expression: string) => teller.send("Runtime.evaluate", { expression, contextId });
     this.#givers.add(giver);
     let copied: ClipboardContent | null = null;
@@ -92,11 +94,11 @@ export class GuestClipboard {
     } finally {
       this.#givers.delete(giver);
     }
-    await Promise.all([tell("quillmoorTaken()"), copied === null ? null : this.#keep(copied)]);
+    await Promise.all([tell("quillmoorTaken()"), copied === null ? null : this.#keep(copied, isLent)]);
   }
 
-  async #keep(copied: ClipboardContent): Promise<void> {
-    if (this.#isLent()) await this.#person.copy(copied);
+  async #keep(copied: ClipboardContent, isLent: boolean): Promise<void> {
+    if (isLent) await this.#person.copy(copied);
     else this.#ofAgents = copied;
   }
 }

@@ -34,7 +34,6 @@ test("whatever a page's process says harms nobody, and leads nowhere", async (t)
   const page = await real.openPage(t, site.url("/"));
   const guest = await show(page, site.url("/field"));
   await real.runtime.writeClipboard({ text: "mine" });
-  await takeOver(guest, `quillmoorCopy({ texts: { "text/plain": "theirs" }, pictures: [] })`);
   const wanted: string[] = [];
   guest.on("navigate", (url) => wanted.push(url) === 0);
   const kinds = ["hello", "look", "title", "leave", "permission", "call", "message", "closed", "answer", "copied"];
@@ -43,7 +42,9 @@ test("whatever a page's process says harms nobody, and leads nowhere", async (t)
     const texts = [...kinds, ...others].map((kind) => `.${kind} ${rest}`);
     await takeOver(
       guest,
-      `for (const text of ${JSON.stringify(texts)}) quillmoorTell(text); quillmoorTell(".title Here")`,
+      `quillmoorCopy({ texts: { "text/plain": "theirs" }, pictures: [] });
+       for (const text of ${JSON.stringify(texts)}) quillmoorTell(text);
+       quillmoorTell(".title Here")`,
     );
     await becomes(page, `document.querySelector("quillmoor-guest").getAttribute("guest-title") === "Here"`);
   }

@@ -1,18 +1,26 @@
 import type { DesktopBridge } from "./desktop-bridge.ts";
 import { LOCAL_HOST } from "./host-messages.ts";
-import { NewestWriter } from "./newest-writer.ts";
 
-type Resources = DesktopBridge["clientResources"];
+type Resources = Pick<DesktopBridge["clientResources"], "read" | "compareAndSet">;
 
+/** So many letters may be on their way, two seconds' worth: a slow disk holds the whole desktop back for each. */
+const AHEAD = 20;
 const RETRY_MS = 2000;
 
-/** A text of the person's that nobody else has yet. The desktop keeps it, over reloads and restarts. */
+/**
+ * A text of the person's that nobody else has yet. The desktop keeps it, over reloads and restarts. Each change leaves the page
+ * at once, before anybody sees it: whatever waits in a page is lost with it.
+ */
 export class KeptText {
-  readonly #writer: NewestWriter<string>;
+  readonly #resources: Resources;
+  readonly #key: Parameters<Resources["read"]>[0];
   readonly #onChange: () => void;
-  #text: string;
+  #text = "";
+  /** What the desktop will have once it has taken all that is on its way. */
+  #revision = 0;
+  #unanswered = 0;
+  #writes = 0;
   #failure: string | null = null;
-  #retry: ReturnType<typeof setTimeout> | undefined;
 
   /** @param onChange hears when the desktop can't keep the text any more, and when it can again */
   static async read(
@@ -20,28 +28,17 @@ export class KeptText {
     name: "conversation-draft" | "conversation-outbox",
     onChange: () => void,
   ): Promise<KeptText> {
-    const key = { namespace: LOCAL_HOST, name, id: "direct", authority: "local" } as const;
+    const kept = new KeptText(resources, name, onChange);
     // What can't be read can't be written either, and that is told.
-    const kept = await resources.read(key).catch(() => null);
-    let revision = kept?.revision ?? 0;
-    const write = async (value: string) => {
-      const record = { version: 1 as const, savedAt: Date.now(), value };
-      // The page that was here before a reload may have written last.
-      while (!(await resources.compareAndSet(key, revision, record))) {
-        revision = (await resources.read(key))?.revision ?? 0;
-      }
-      revision += 1;
-    };
-    return new KeptText(kept?.value ?? "", write, onChange);
+    const record = await resources.read(kept.#key).catch(() => null);
+    if (record) [kept.#text, kept.#revision] = [record.value, record.revision];
+    return kept;
   }
 
-  private constructor(text: string, write: (text: string) => Promise<void>, onChange: () => void) {
-    this.#text = text;
+  private constructor(resources: Resources, name: string, onChange: () => void) {
+    this.#resources = resources;
+    this.#key = { namespace: LOCAL_HOST, name, id: "direct", authority: "local" };
     this.#onChange = onChange;
-    this.#writer = new NewestWriter(async (next) => {
-      await write(next);
-      this.#tell(null);
-    });
   }
 
   get text(): string {
@@ -56,15 +53,36 @@ export class KeptText {
   keep(text: string): void {
     if (text === this.#text) return;
     this.#text = text;
-    this.#write();
+    if (this.#unanswered < AHEAD) void this.#write();
   }
 
-  #write(): void {
-    clearTimeout(this.#retry);
-    this.#writer.save(this.#text).catch((error: Error) => {
-      this.#retry = setTimeout(() => this.#write(), RETRY_MS);
-      this.#tell(error.message);
-    });
+  /** The last write alone tells whether the text is kept. Whatever was in its way, it begins anew from what the desktop has. */
+  async #write(): Promise<void> {
+    const write = ++this.#writes;
+    const isLast = () => write === this.#writes;
+    const value = this.#text;
+    try {
+      const isKept = await this.#send(value);
+      const found = isKept ? null : await this.#resources.read(this.#key);
+      if (!isLast()) return;
+      if (!isKept) this.#revision = found?.revision ?? 0;
+      if (isKept && value === this.#text) this.#tell(null);
+      else void this.#write();
+    } catch (error) {
+      if (!isLast()) return;
+      setTimeout(() => isLast() && this.#write(), RETRY_MS);
+      this.#tell((error as Error).message);
+    }
+  }
+
+  async #send(value: string): Promise<boolean> {
+    const record = { version: 1, savedAt: Date.now(), value } as const;
+    this.#unanswered++;
+    try {
+      return await this.#resources.compareAndSet(this.#key, this.#revision++, record);
+    } finally {
+      this.#unanswered--;
+    }
   }
 
   #tell(failure: string | null): void {

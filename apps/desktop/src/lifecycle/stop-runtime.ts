@@ -49,8 +49,8 @@ function* closeServices(desktop: DesktopState): Iterable<() => unknown> {
 }
 
 /**
- * Takes the page out of the person's hands, and lets it save what they wrote last. It saves one text after the other, so it
- * is done once it answers and has saved nothing meanwhile.
+ * Takes the page out of the person's hands, and lets it save what they wrote last. What it saves may wait for
+ * an earlier answer, so it is done once it answers and has saved nothing meanwhile.
  */
 async function letPageSave({ mainWindow, mainPage, clientDatabase }: DesktopState): Promise<void> {
   mainWindow?.hide();

@@ -7,7 +7,7 @@ import type { Session } from "./pipe-client.ts";
 
 /** How long a page that nobody asked for may take to say where it wants to go. */
 const REQUEST_PATIENCE_MS = 1000;
-/** How long a page may take to close before it is asked again. */
+/** How long a page may take to close before it is asked for the second time. */
 const CLOSING_MS = 100;
 
 /** No server can have it. So no other page shares its permissions, and nothing that a site has kept answers there. */
@@ -287,12 +287,15 @@ async function begin(page: Session): Promise<void> {
   await Promise.all([page.send("Runtime.runIfWaitingForDebugger"), page.send("Runtime.evaluate", { expression: "0" })]);
 }
 
-/** Asks until the page is gone: one that is just getting another document forgets that it was to close, and goes on unseen. */
+/**
+ * Asks until the page is gone: one that is just getting another document forgets that it was to close, and goes on unseen. Each
+ * time later than the last, as one that hangs has half a second from when it was last asked.
+ */
 export async function closePage(page: Session): Promise<void> {
   const ended = new Promise<void>((resolve) => page.on("ended", resolve));
-  while (!page.ended) {
+  for (let patience = CLOSING_MS; !page.ended; patience *= 2) {
     const asked = page.parent!.send("Target.closeTarget", { targetId: page.targetId! }).catch(() => {}); // It went meanwhile.
-    await Promise.race([ended, asked.then(() => delay(CLOSING_MS, undefined, { ref: false }))]);
+    await Promise.race([ended, asked.then(() => delay(patience, undefined, { ref: false }))]);
   }
 }
 

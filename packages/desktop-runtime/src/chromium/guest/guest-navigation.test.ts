@@ -5,6 +5,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import type { Page } from "../../contract/page.ts";
 import { type PageServer, servePages } from "../../testing/serve-pages.ts";
 import type { EnginePartition } from "../engine/partition.ts";
+import type { EnginePage } from "../page/page.ts";
 import { arrival, becomes, click, press, realRuntime, run, useEngineOfTabs } from "../real-runtime.fixture.ts";
 import { go, painted, send, show, shows, visit } from "./guest.fixture.ts";
 
@@ -338,7 +339,7 @@ test("a page isn't given up on a busy machine, where every page takes long", asy
   const page = await real.openPage(t, site.url("/"));
   const guest = await show(page, site.url("/red"));
   const engine = await (guest.partition as EnginePartition).engine();
-  t.mock.method(engine, "pace", async () => SLOW_MS / 10);
+  t.mock.method(engine, "pace", async () => SLOW_MS / 4);
   const { browser } = engine;
   const send = browser.send.bind(browser) as (...command: unknown[]) => Promise<unknown>;
   let isAnswered = false;
@@ -586,15 +587,22 @@ test("a tab waits for a server that is silent, also behind a service worker", as
   await arrival(guest, site.url("/late"));
 });
 
-test("a page that hangs while the next one takes its place is left for a third", async (t) => {
+test("a page that hangs while the next one takes its place is left also by the impatient, and doesn't go on unseen", async (t) => {
   const page = await real.openPage(t, site.url("/"));
-  const guest = await show(page, site.url("/red"));
+  const guest = (await show(page, site.url("/red"))) as EnginePage;
+  const session = await guest.session;
+  const ended = new Promise<void>((resolve) => session.on("ended", resolve));
+  const wanted = site.url("/next");
+  // They lose patience just when the page is about to be given up.
+  const chooseAgain = async () => {
+    await visit(page, wanted);
+    return 0;
+  };
+  t.mock.method(await guest.engine, "pace", chooseAgain, { times: 1 });
   await run(guest, "onpagehide = () => { for (;;); }; 0");
-  const begun = new Promise<void>((resolve) => guest.on("navigationStart", () => resolve()));
   await visit(page, site.url("/blue"));
-  await begun;
-  await visit(page, site.url("/next"));
   await becomes(page, `document.querySelector("quillmoor-guest").getAttribute("guest-title") === "There"`);
+  await ended;
 });
 
 test("a person can go back from a page that has crashed", async (t) => {

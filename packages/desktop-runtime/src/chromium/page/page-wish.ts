@@ -12,8 +12,11 @@ const ENDING_MS = 1000;
 /** How long the old page may take to say whether it may be left, and the engine to put the next document in its place. */
 const LEAVING_MS = 1000;
 const PLACING_MS = 1000;
-/** After that, it still gets the time in which so many other pages could begin: on a busy machine, that is long. */
-const PLACING_PACES = 20;
+/**
+ * After that, it still gets the time in which so many other pages could begin. With a hundred processes at work on eight
+ * processors, the slowest of 2,300 documents needed two.
+ */
+const PLACING_PACES = 5;
 const LONGEST_LEAVING_MS = 3000;
 const LOOK_MS = 500;
 /** Some pages hang or crash again and again. */
@@ -69,13 +72,19 @@ export class PageWish {
 
   /** Done when all of the document is there, or when none comes and that is no failure. */
   async carryOut(): Promise<void> {
-    const watch = setInterval(() => this.#look(), LOOK_MS).unref();
+    void this.#watch();
     this.#takeSteps().then(this.#done.resolve, this.#done.reject);
     try {
       await this.#done.promise;
     } finally {
       this.#isOver = true;
-      clearInterval(watch);
+    }
+  }
+
+  async #watch(): Promise<void> {
+    while (!this.#isOver) {
+      await delay(LOOK_MS, undefined, { ref: false });
+      await this.#look().catch(() => {}); // No other page could begin either.
     }
   }
 
@@ -214,24 +223,20 @@ export class PageWish {
   }
 
   /** Only a server may take its time, and the engine where none answers. */
-  #look(): void {
+  async #look(): Promise<void> {
     const { next, isNew, pace } = this.#frame;
     // A new page has nothing that could be in the way.
     if (next === null || isNew || !this.isOpen) return;
-    if (pace !== null && next.isBeingPlaced && next.age > PLACING_MS) {
-      next.takeTime();
-      const judge = (ms: number) => setTimeout(() => this.#judge(next), PLACING_PACES * ms).unref();
-      pace().then(judge, () => {}); // The engine has ended.
+    if (next.state === "leaving" && next.age > LEAVING_MS) {
+      void this.#endScript();
+      // A service worker is at it, and asks a server of its own.
+      if (next.age > LONGEST_LEAVING_MS) next.enter("asking");
+    } else if (pace !== null && next.isBeingPlaced && next.age > PLACING_MS) {
+      const { state } = next;
+      await delay(PLACING_PACES * (await pace()), undefined, { ref: false });
+      // It hasn't come any further.
+      if (this.isOpen && next.state === state) this.#frame.giveUp(this.url);
     }
-    if (next.state !== "leaving" || next.age < LEAVING_MS) return;
-    void this.#endScript();
-    // A service worker is at it, and asks a server of its own.
-    if (next.age > LONGEST_LEAVING_MS) next.enter("asking");
-  }
-
-  /** Its time still stands when it hasn't come any further. */
-  #judge(next: NextDocument): void {
-    if (this.isOpen && next.isBeingPlaced && next.age < 0) this.#frame.giveUp(this.url);
   }
 
   /** Frames of other sites are asked too whether they may be left. */

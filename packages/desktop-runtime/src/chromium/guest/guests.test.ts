@@ -236,8 +236,12 @@ for (const [where, path] of [
     while ((await run(guest, "globalThis.written")) !== "at ");
     await press(page, "a");
     await becomes(guest, `written === "a"`);
-    await click(page, 50, 15);
-    await run(page, `document.activeElement.blur(); document.querySelector("quillmoor-guest").focus(); 0`);
+    const mouse = { x: 50, y: 15, button: "left", clickCount: 1 };
+    await page.debugger.send("Input.dispatchMouseEvent", { ...mouse, type: "mousePressed" });
+    await run(page, "document.activeElement.blur(); 0");
+    // They were quick to leave, or the page is slow to hear them.
+    await page.debugger.send("Input.dispatchMouseEvent", { ...mouse, type: "mouseReleased" });
+    await run(page, `document.querySelector("quillmoor-guest").focus(); 0`);
     await becomes(guest, `written === "at a"`);
     await press(page, "b");
     await becomes(guest, `written === "ab"`);

@@ -201,11 +201,20 @@ function hearFirst(window: Window): void {
 
 /** A frame of another site forgets its field with the focus, and nobody else can see which one it was. */
 export function keepFieldOfFrame(): void {
+  /** Has just lost the focus. */
+  let left: EventTarget | undefined;
+  /** Had the focus when the frame lost it. */
   let field: EventTarget | undefined;
   const follow = (event: Event) => {
-    field = event.type === "focusout" ? event.composedPath()[0] : undefined;
+    if (event.type === "focusout") {
+      left = event.composedPath()[0];
+      // When the whole frame loses the focus, its window hears so in the same step. Else somebody has left the field alone.
+      setTimeout(() => (left = undefined));
+    } else if (event.target === window) {
+      field = left;
+    }
   };
-  for (const type of ["focusout", "focusin", "pointerup"]) addEventListener(type, follow, { capture: true });
+  for (const type of ["focusout", "blur"]) addEventListener(type, follow, { capture: true });
   const hearPage = (event: MessageEvent) => {
     if (event.data !== BACK) return;
     event.stopImmediatePropagation();

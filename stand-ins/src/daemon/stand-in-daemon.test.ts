@@ -5,8 +5,10 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { after, test } from "node:test";
 import type { ChannelSyncPage } from "@quillmoor/access-control/channels/channel-records";
+import { Collaboration } from "@quillmoor/access-control/collaboration/collaboration";
 import { QuillmoorDaemonClientManager } from "@quillmoor/daemon-ipc/daemon-client-manager";
 import { sha256Hex } from "@quillmoor/encoding/digests";
+import { isRecord } from "@quillmoor/encoding/value-rules";
 import { writeDesktopFiles } from "../desktop-files.ts";
 import type { HostAnswer, HostNotice } from "../workbench/host-messages.ts";
 import { StandInDaemon } from "./stand-in-daemon.ts";
@@ -131,6 +133,8 @@ test("whoever asks while the daemon closes gets the next one", async () => {
   await closing;
 });
 
+type Command = Parameters<Collaboration["communicate"]>;
+
 /** For a daemon in this process, with a profile of its own. */
 function daemonOptions(profile: string) {
   const runtimeDirectory = join(directory, profile);
@@ -174,6 +178,27 @@ test("a closing daemon tells no page that its message wasn't sent", async (conte
   await new Promise(setImmediate);
   void daemon.close();
   await Promise.race([left, refused]);
+});
+
+test("a bot that can't answer because the disk is full does so once there is room", async (context) => {
+  let tries = 0;
+  const { communicate } = Collaboration.prototype;
+  context.mock.method(Collaboration.prototype, "communicate", function (this: Collaboration, ...command: Command) {
+    const [, , input] = command;
+    const isAnswer = isRecord(input) && "replyTo" in input;
+    if (isAnswer && ++tries < 3) throw Object.assign(new Error("database or disk is full"), { errcode: 13 });
+    return communicate.apply(this, command);
+  });
+  const options = daemonOptions("full");
+  const client = await openManager(options.endpoint);
+  const daemon = await StandInDaemon.start({ ...options, turnMs: 10 });
+  context.after(() => daemon.close());
+  humanSession = (await client.attachAccount("http://127.0.0.1:1", async () => {})).sessionToken;
+  const page = await openPage(client);
+  const message = { targetActorId: page.botId, content: "Hello", idempotencyKey: "1", execution: { mode: "queue" } };
+  await page.ask("send", message);
+  await page.completed;
+  assert.equal(tries, 3);
 });
 
 test("a daemon whose socket somebody has removed makes room for another", async (context) => {

@@ -11,6 +11,7 @@ import { closeAll } from "@quillmoor/worker-owner/close-all";
 import { StandInAgent } from "../agent.ts";
 import { Conversation } from "../conversation.ts";
 import { NetworkSide } from "../network-side.ts";
+import { isDiskFull } from "../plain-failure.ts";
 import { serveTerminals } from "../terminal-line.ts";
 import { AccountService } from "./account-service.ts";
 import { WorkbenchPages } from "./workbench-pages.ts";
@@ -126,7 +127,9 @@ export class StandInDaemon {
     this.#pages = pages;
 
     const stop = new AbortController();
-    const working = agent.work(network.collaboration, () => conversation.signedInBot(), stop.signal);
+    const working = workDespiteFullDisk(stop.signal, () =>
+      agent.work(network.collaboration, () => conversation.signedInBot(), stop.signal),
+    );
     working.catch(fail);
     this.#closers.push(() => {
       stop.abort();
@@ -210,6 +213,17 @@ export class StandInDaemon {
     const status = { enrolled: false, ...this.#options.relayStatus };
     const result = { ...status, daemonProcessId: process.pid, daemonStartedAt: this.#startedAt };
     tell(channel, { type: "relay/response", id, ok: true, result });
+  }
+}
+
+/** While the disk is full, the bot keeps what it works on, and tries again. */
+async function workDespiteFullDisk(stop: AbortSignal, work: () => Promise<void>): Promise<void> {
+  for (;;) {
+    try {
+      return await work();
+    } catch (error) {
+      if (stop.aborted || !isDiskFull(error)) throw error;
+    }
   }
 }
 

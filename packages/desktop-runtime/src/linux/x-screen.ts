@@ -36,6 +36,11 @@ export class XScreen {
     return (await this.read(window, this.client.atoms.WM_CLASS)).includes(name);
   }
 
+  /** The window to which the person's keys go. */
+  async readFocus(): Promise<number> {
+    return (await promisify(this.client.GetInputFocus).call(this.client)).focus;
+  }
+
   async read(window: number, property: number): Promise<Buffer> {
     return (await promisify(this.client.GetProperty).call(this.client, 0, window, property, 0, 0, 100_000)).data;
   }
@@ -50,8 +55,7 @@ export async function hasKeys(name: string): Promise<boolean> {
   const screen = await XScreen.open();
   if (screen === null) return false;
   try {
-    const { focus } = await promisify(screen.client.GetInputFocus).call(screen.client);
-    return await screen.isNamed(focus, name);
+    return await screen.isNamed(await screen.readFocus(), name);
   } catch {
     return false; // No window has them, or it has just gone.
   } finally {

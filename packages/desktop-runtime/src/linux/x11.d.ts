@@ -55,7 +55,9 @@ declare module "x11" {
       window: number,
       propagate: 0,
       eventMask: 0,
-      event: Omit<SelectionRequest, "type" | "name"> & { name: "SelectionNotify" },
+      event:
+        | (Omit<SelectionRequest, "type" | "name"> & { name: "SelectionNotify" })
+        | { name: "FocusIn" | "FocusOut"; wid: number; detail: number; mode: number },
     ): void;
     terminate(): void;
   }

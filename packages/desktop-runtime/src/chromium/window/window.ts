@@ -4,6 +4,7 @@ import type { AppWindow, WindowEvents, WindowOptions } from "../../contract/wind
 import { Emitter } from "../../emitter.ts";
 import { HiddenWindow } from "../../linux/hidden-window.ts";
 import { hasDisplay } from "../../linux/programs.ts";
+import { repeatFocus } from "../../linux/repeat-focus.ts";
 import { hasKeys } from "../../linux/x-screen.ts";
 import { windowNames } from "../engine/engine.ts";
 import { isEmptyPage } from "../engine/engine-memory.ts";
@@ -224,11 +225,17 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
     this.#content = { width, height };
     if (focused === this.focused && visible === this.visible) return;
     const blurred = this.focused && !focused;
-    if (visible && !this.visible && !focused) this.#change(takeKeys);
+    if (visible && !this.visible && !focused) this.#change((session) => this.#hearOfKeys(session));
     this.focused = focused;
     this.visible = visible;
     this.emit("lookChange");
     if (blurred) this.#blurred();
+  }
+
+  /** The X server may give a window the person's keys before it is back from the taskbar. Chromium then keeps them from its page. */
+  async #hearOfKeys(session: Session): Promise<void> {
+    const name = windowNames.get(session);
+    if (name !== undefined && !this.focused) await repeatFocus(name);
   }
 
   /** One reading after another: two that are taken at once are always the same. */
@@ -289,7 +296,7 @@ async function touch(session: Session): Promise<void> {
   await session.send("Runtime.evaluate", { expression: "0", userGesture: true });
 }
 
-/** The X server may give a window the person's keys before it is back from the taskbar. Chromium then keeps them from its page. */
+/** Gives the page the keys that its window has. */
 async function takeKeys(session: Session): Promise<void> {
   const name = windowNames.get(session);
   if (name !== undefined && (await hasKeys(name))) await bringToFront(session);

@@ -82,6 +82,8 @@ export class Workbench {
     const field = element<HTMLTextAreaElement>("text");
     const send = element<HTMLButtonElement>("send");
     field.value = this.#draft.text;
+    // Not before: the draft would take the place of what is written there.
+    field.disabled = false;
     const written = () => writable(field.value).trimEnd();
     const follow = () => {
       const { length } = written();

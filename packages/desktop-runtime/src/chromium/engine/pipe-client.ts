@@ -53,7 +53,7 @@ let lastClient = 0;
 
 /** What a crashed renderer needs no part in. Whatever else it is sent, nobody answers. */
 const WITHOUT_RENDERER =
-  /^(Target|Browser|Fetch)\.|^Page\.(navigate|reload|close|getNavigationHistory|navigateToHistoryEntry)$/;
+  /^(Target|Browser|Fetch)\.|^Page\.(navigate|reload|stopLoading|close|getNavigationHistory|navigateToHistoryEntry)$/;
 
 /** By these, the person gets away from a page, whatever that does. */
 const LEAVING = new RegExp(`${WITHOUT_RENDERER.source}|^Runtime\\.terminateExecution$`);

@@ -6,6 +6,7 @@ import type { Partition } from "../contract/partition.ts";
 import type { Answer, Question, RuntimeEvents } from "../contract/runtime.ts";
 import type { AppWindow, WindowOptions } from "../contract/window.ts";
 import { Emitter } from "../emitter.ts";
+import { keepFocus } from "../linux/keep-focus.ts";
 import { PrimarySelection } from "../linux/primary-selection.ts";
 import { hasDisplay } from "../linux/programs.ts";
 import { partitionDirectory } from "../partition-directory.ts";
@@ -116,18 +117,30 @@ export class Chromium extends Emitter<Pick<RuntimeEvents, "windowBlur">> {
     // Meanwhile the page may have crashed, or be on its way to another one.
     if (isAwake && page.document !== null) return answerTo(question, page.document, withdrawn);
     if (withdrawn.aborted) return cancelled(question);
-    const partition = this.partition();
-    const window = this.createWindow({ title: this.#name, bounds: { width: 460, height: 310 }, partition });
+    const open = () => this.#openForQuestion();
+    // Who doesn't see the window in which it came up is busy elsewhere: a site in a tab asks for something.
+    const window = await (on === undefined || on.visible ? open() : keepFocus(this.#name, open));
     try {
-      await window.page.session;
-      // A window begins with documents of the engine's own, which go again, and a question with them.
-      const title = encodeURIComponent(this.#name);
-      const address = `data:text/html,<title>${title}</title><meta name="color-scheme" content="light dark">`;
-      await window.page.load(address).catch(() => {}); // The person has closed it already.
       return await answerTo(question, window.page.document, withdrawn);
     } finally {
       window.destroy();
     }
+  }
+
+  async #openForQuestion(): Promise<EngineWindow> {
+    const partition = this.partition();
+    const window = this.createWindow({ title: this.#name, bounds: { width: 460, height: 310 }, partition });
+    try {
+      await window.page.session;
+    } catch (error) {
+      window.destroy();
+      throw error;
+    }
+    // A window begins with documents of the engine's own, which go again, and a question with them.
+    const title = encodeURIComponent(this.#name);
+    const address = `data:text/html,<title>${title}</title><meta name="color-scheme" content="light dark">`;
+    await window.page.load(address).catch(() => {}); // The person has closed it already.
+    return window;
   }
 
   async writeClipboard({ text, html }: { text?: string; html?: string }): Promise<void> {

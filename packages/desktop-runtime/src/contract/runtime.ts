@@ -52,7 +52,7 @@ export interface DesktopRuntime extends Emits<RuntimeEvents> {
   createTray(icon: { path: string; fallback?: string; template: boolean }): Tray;
   /** Works without an engine. */
   showError(title: string, text: string): Promise<void>;
-  /** Withdrawn, it is cancelled. */
+  /** Withdrawn, it is cancelled. It gets the focus, unless it is about a window that nobody sees. */
   ask(question: Question, on?: AppWindow, withdrawn?: AbortSignal): Promise<Answer>;
   /** Null when the person cancelled. */
   pickDirectory(texts: { title: string; button: string }, on: AppWindow): Promise<string | null>;

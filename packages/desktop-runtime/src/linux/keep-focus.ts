@@ -9,7 +9,7 @@ const FOR_PERSON = 2;
  * Opens a window of the program with this name, and leaves the person's keys where they are: a window manager gives them to
  * each new window, and so they go back. With Wayland, nobody can do that.
  */
-export async function keepFocus(name: string, open: () => Promise<void>): Promise<void> {
+export async function keepFocus<Opened>(name: string, open: () => Promise<Opened>): Promise<Opened> {
   const screen = await XScreen.open();
   if (screen === null) return open();
   const { client, root } = screen;
@@ -29,9 +29,10 @@ export async function keepFocus(name: string, open: () => Promise<void>): Promis
       if (atom === property && (await isTaken().catch(() => false))) giveBack(); // The window may have just gone.
     });
     if (before !== 0) client.ChangeWindowAttributes(root, { eventMask: x11.eventMask.PropertyChange });
-    await open();
+    const opened = await open();
     // A busy window manager has yet to give them away. It does so before it comes to this.
     if (before !== 0 && ((await readActive()) === before || (await isTaken()))) giveBack();
+    return opened;
   } finally {
     screen.close();
   }

@@ -10,6 +10,7 @@ import { fileURLToPath } from "node:url";
 import { promisify } from "node:util";
 import { temporaryDirectory } from "@quillmoor/encoding/testing/temporary-directory";
 import type { Page } from "../../contract/page.ts";
+import type { Question } from "../../contract/runtime.ts";
 import type { AppWindow } from "../../contract/window.ts";
 import { openDesktopRuntime } from "../../open.ts";
 import { contractSuite } from "../../testing/contract-suite.ts";
@@ -21,6 +22,14 @@ import { EnginePartition } from "../engine/partition.ts";
 import { painted } from "../guest/guest.fixture.ts";
 import type { EnginePage } from "../page/page.ts";
 import { becomes, click, enginesIn, realRuntime, run } from "../real-runtime.fixture.ts";
+
+const QUESTION: Question = {
+  kind: "question",
+  message: "Quit?",
+  buttons: ["Quit", "Stay"],
+  defaultButton: 0,
+  cancelButton: 1,
+};
 
 const missing = missingForWindows();
 
@@ -157,9 +166,7 @@ function testPerson(): void {
 
   test("answers a question that has a window of its own, and nobody else does", async (t) => {
     await real.openPage(t, site.url("/"));
-    const buttons = ["Quit", "Stay"];
-    const question = { kind: "question", message: "Quit?", buttons, defaultButton: 0, cancelButton: 1 } as const;
-    const answered = real.runtime.ask(question);
+    const answered = real.runtime.ask(QUESTION);
     while ((await Promise.race([answered, pause(100)])) === undefined) xdotool("key", "Return");
     assert.deepEqual(await answered, { response: 0, checkboxChecked: false });
   });
@@ -217,6 +224,21 @@ function testPerson(): void {
     await real.runtime.keepFocus(async () => other.resolve(await real.openPage(t, site.url("/"))));
     await becomes(await other.promise, "!document.hasFocus()");
     await becomes(page, "document.hasFocus()");
+  });
+
+  test("writes on elsewhere while a site asks something in a window that nobody sees", async (t) => {
+    const unseen = (await real.openPage(t, site.url("/"))).window!;
+    const gone = change(unseen, "lookChange", () => !unseen.visible);
+    unseen.hide();
+    await gone;
+    const page = await real.openPage(t, site.url("/"));
+    await becomes(page, "document.hasFocus()");
+    await run(page, `addEventListener("blur", () => { globalThis.wasLeft = true; }); 0`);
+    const withdrawn = new AbortController();
+    const answered = real.runtime.ask(QUESTION, unseen, withdrawn.signal);
+    await becomes(page, "globalThis.wasLeft && document.hasFocus()");
+    withdrawn.abort();
+    await answered;
   });
 
   test("hears of no crash when the screen goes", async (t) => {

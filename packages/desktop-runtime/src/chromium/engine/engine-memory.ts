@@ -1,6 +1,6 @@
 // What Chromium remembers from one window or start to the next, and shouldn't.
 import { createHash } from "node:crypto";
-import { existsSync, mkdirSync, readFileSync, readlinkSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { hostname } from "node:os";
 import { dirname, join } from "node:path";
@@ -105,18 +105,6 @@ export async function preparePages(profile: string): Promise<void> {
   });
   // The pages themselves are for the desktop to open.
   await forget(profile, ["Sessions", "Sessions_Encrypted"]);
-}
-
-/**
- * Each tab once had an engine of its own, which kept what sites store one level further down. A crash may come between any two
- * of these steps.
- */
-export async function moveUpFromOwnEngine(profile: string): Promise<void> {
-  const old = `${profile}.old`;
-  if (existsSync(join(profile, "Default"))) renameSync(profile, old);
-  if (!existsSync(old)) return;
-  if (!existsSync(profile)) renameSync(join(old, "Default"), profile);
-  await rm(old, { recursive: true, force: true });
 }
 
 /**

@@ -1,26 +1,19 @@
-import { existsSync, realpathSync } from "node:fs";
-import { rm, symlink, unlink } from "node:fs/promises";
-import { basename, join } from "node:path";
-import { setTimeout as delay } from "node:timers/promises";
+import { existsSync } from "node:fs";
+import { symlink, unlink } from "node:fs/promises";
+import { dirname, join } from "node:path";
 import type { Protocol } from "devtools-protocol";
-import { isInUse } from "../../linux/open-files.ts";
 import type { Engine } from "./engine.ts";
 import type { EngineHost } from "./engine-host.ts";
-import { moveUpFromOwnEngine, preparePages } from "./engine-memory.ts";
+import { preparePages } from "./engine-memory.ts";
+import { deleteProfile, linkAt, linkOldProfile } from "./fresh-profiles.ts";
 import type { PartitionStorage } from "./partition.ts";
 import type { Session } from "./pipe-client.ts";
 
-const LOOK_MS = 10;
-/** What the engine was about to write when its profile went comes within this time. */
-const SETTLING_MS = 100;
-/** A profile that is still in use by then won't be let go. */
-const PATIENCE_MS = 10_000;
-
 /** A profile in an engine that many share. The engine has it in its memory while one of its pages is open. */
 export class EngineProfile implements PartitionStorage {
+  /** A link to its directory. */
   readonly path: string;
-  /** The name of its directory, to which `path` may be a link. */
-  profile: string;
+  profile: string | undefined;
   readonly host: EngineHost;
   /** Done when the engine finds it as it should be. */
   #ready: Promise<void> | null = null;
@@ -29,9 +22,8 @@ export class EngineProfile implements PartitionStorage {
   /** By pages of the desktop's own. */
   readonly #uses = new Set<Promise<unknown>>();
 
-  constructor(host: EngineHost, profile: string) {
-    this.path = join(host.options.directory, profile);
-    this.profile = profile;
+  constructor(host: EngineHost, name: string) {
+    this.path = join(host.options.directory, name);
     this.host = host;
   }
 
@@ -77,11 +69,10 @@ export class EngineProfile implements PartitionStorage {
   }
 
   async #prepare(): Promise<void> {
-    await moveUpFromOwnEngine(this.path);
+    await linkOldProfile(this.path);
     if (existsSync(this.path)) await preparePages(this.path);
-    // Never one of a name that was used before: the engine may still have that in its memory.
     else await this.#begin();
-    this.profile = basename(this.#directory);
+    this.profile = linkAt(this.path)!;
   }
 
   async #begin(): Promise<void> {
@@ -91,19 +82,12 @@ export class EngineProfile implements PartitionStorage {
     await symlink(fresh, this.path);
   }
 
-  get #directory(): string {
-    return existsSync(this.path) ? realpathSync(this.path) : this.path;
-  }
-
   async #delete(): Promise<void> {
-    const deadline = performance.now() + PATIENCE_MS;
-    const directory = this.#directory;
-    // If it is a link. Without one, the next engine deletes what a crash leaves here.
-    await unlink(this.path).catch(() => {});
-    while (existsSync(directory)) {
-      if (performance.now() > deadline) throw new Error(`Chromium still uses ${directory}`);
-      if (!isInUse(directory)) await rm(directory, { recursive: true, force: true, maxRetries: 5 });
-      await delay(existsSync(directory) ? LOOK_MS : SETTLING_MS);
-    }
+    await linkOldProfile(this.path);
+    const profile = linkAt(this.path);
+    if (profile === null) return;
+    // First: without a link, the next engine deletes what a crash leaves here.
+    await unlink(this.path);
+    await deleteProfile(join(dirname(this.path), profile));
   }
 }

@@ -12,8 +12,8 @@ const COOKIE_CHECK_MS = 500;
 export interface PartitionStorage {
   readonly path: string;
   readonly host: EngineHost;
-  /** The profile's name. */
-  readonly profile?: string;
+  /** The profile's name, once there is an engine. */
+  readonly profile?: string | undefined;
   /** The running engine, or a new one, ready for the partition's pages. */
   engine(): Promise<Engine>;
   cookies(): Promise<Protocol.Network.Cookie[]>;

@@ -67,8 +67,10 @@ export class EnginePage extends Emitter<OwnEvents> implements Page {
   readonly #documents: PageDocuments;
   readonly #navigation: PageNavigation;
   readonly #release: () => void;
-  /** Where it goes on once its partition is cleared. */
-  #return: string | null = null;
+  /** By the desktop or the person. Until there is a session, nobody else knows. */
+  #sentTo = BLANK;
+  /** Without an engine until its partition is cleared: where it goes on then, and done when it is there. */
+  #return: { url: string; shown: PromiseWithResolvers<void> } | null = null;
   #throttled = true;
 
   constructor(parts: PageParts) {
@@ -132,6 +134,11 @@ export class EnginePage extends Emitter<OwnEvents> implements Page {
 
   async load(url: string): Promise<void> {
     if (this.destroyed) throw new Error("The page is gone");
+    this.#sentTo = url;
+    if (this.#return !== null) {
+      this.#return.url = url;
+      return this.#return.shown.promise;
+    }
     await this.#navigation.want(await this.session, url);
   }
 
@@ -173,7 +180,8 @@ export class EnginePage extends Emitter<OwnEvents> implements Page {
   }
 
   async leaveEngine(): Promise<void> {
-    this.#return = this.#navigation.goal ?? (isEmptyPage(this.url()) ? BLANK : this.url());
+    const url = this.#navigation.goal ?? (isEmptyPage(this.url()) ? this.#sentTo : this.url());
+    this.#return ??= { url, shown: Promise.withResolvers() };
     const session = await this.session.catch(() => null);
     if (session !== null) await closePage(session);
   }
@@ -181,13 +189,14 @@ export class EnginePage extends Emitter<OwnEvents> implements Page {
   /** The partition has a new engine, and nothing that this page has kept. */
   async reopen(): Promise<void> {
     if (this.destroyed) return;
-    const url = this.#return ?? BLANK;
+    const { url, shown } = this.#return!;
     this.#return = null;
     this.engine = this.partition.engine();
     this.session = this.#open();
     // Without an engine it could never show anything again.
     this.session.catch(() => this.close());
-    await this.load(url);
+    shown.resolve(this.load(url));
+    await shown.promise;
   }
 
   /** The page world of a window asks this for the close button. Going elsewhere may bring the question too. */

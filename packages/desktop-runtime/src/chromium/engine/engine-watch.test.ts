@@ -26,12 +26,12 @@ const BOTHERS = {
   "writes long lines to the console": `again(() => { for (let i = 0; i < 200; i++) console.log("x".repeat(10_000) + n); });`,
   "fills itself with frames": `again(() => document.body.append(document.createElement("iframe")));`,
   "loads another page": `again(() => { location.href = "/?" + n; });`,
+  "changes its title": `again(() => { document.title = n; });`,
 };
 
 /** With these, the engine has more to do than it can. */
 const FLOODS = {
   "takes addresses of a megabyte": `again(() => history.pushState(0, "", "?" + "x".repeat(1_000_000) + n));`,
-  "changes its title": `again(() => { document.title = n; });`,
 };
 
 /** Without the rests that a timer makes. */
@@ -80,15 +80,15 @@ function testTabs(): void {
 
   const begin = (guest: Page, script: string) => run(guest, `setTimeout(() => { ${AGAIN} ${script} }); 0`);
 
-  /** The page hears every letter. */
+  /** Who sees no letter waits with the next one: an engine that falls behind more and more would never come to the last. */
   async function typeUntil(isEnough: (letters: number) => boolean): Promise<void> {
     let text = "";
     while (!isEnough(text.length)) {
       await press(page, "a");
       text += "a";
+      await becomes(letter, `document.querySelector("input").value === "${text}"`);
       await pause(50);
     }
-    await becomes(letter, `document.querySelector("input").value === "${text}"`);
     await run(letter, `document.querySelector("input").value = ""`);
   }
 
@@ -102,7 +102,9 @@ function testTabs(): void {
         await becomes(bother, "document.hidden");
       }
       await begin(bother, script);
-      await typeUntil((letters) => (what in FLOODS ? ended.length > 0 : letters === 20));
+      // Titles bring the engine behind so slowly that they never do on a busy machine.
+      const enough = what === "changes its title" ? 150 : 20;
+      await typeUntil((letters) => (what in FLOODS ? ended.length > 0 : letters === enough));
       assert.deepEqual(
         ended.splice(0).filter((each) => each !== bother),
         [],

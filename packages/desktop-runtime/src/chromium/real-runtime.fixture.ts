@@ -15,10 +15,13 @@ export function realRuntime(prepare: () => Promise<unknown> = useTestEngine) {
   let runtime: OpenRuntime;
   let prepared: unknown;
 
-  before(async () => {
-    prepared = await prepare();
+  const open = async () => {
     runtime = await openDesktopRuntime("quillmoor-test");
     await runtime.takeProfile(profile, join(profile, "desktop.sock"));
+  };
+  before(async () => {
+    prepared = await prepare();
+    await open();
   });
   after(async () => {
     await runtime?.close();
@@ -31,6 +34,11 @@ export function realRuntime(prepare: () => Promise<unknown> = useTestEngine) {
       return runtime;
     },
     profile,
+    /** As when the desktop quits, and somebody starts it again. */
+    async restart(): Promise<void> {
+      await runtime.close();
+      await open();
+    },
     /** A window that goes with the test. Scripts of its page find the bridge as `desktop`. */
     async openPage(
       t: { after(end: () => void): void },

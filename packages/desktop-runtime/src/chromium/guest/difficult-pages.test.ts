@@ -1,17 +1,15 @@
 import assert from "node:assert/strict";
-import { after, before, test } from "node:test";
+import { after, before } from "node:test";
 import { setTimeout as pause } from "node:timers/promises";
 import { isDeepStrictEqual } from "node:util";
 import { Worker } from "node:worker_threads";
 import { leaveNothingRunning } from "@quillmoor/encoding/testing/leave-nothing-running";
-import { randomNumbers } from "@quillmoor/encoding/testing/random-numbers";
 import type { Page } from "../../contract/page.ts";
 import { type PageServer, servePages } from "../../testing/serve-pages.ts";
 import { becomes, click, colourAt, press, realRuntime, run, useEngineOfTabs } from "../real-runtime.fixture.ts";
+import { Diary, testInRounds } from "../rounds.fixture.ts";
 import { DIFFICULT_PAGES, difficultAnswers } from "./difficult-pages.fixture.ts";
 
-/** More of them find what happens seldom. One alone: --test-name-pattern="round 17$". */
-const ROUNDS = Number(process.env.QUILLMOOR_ROUNDS ?? 3);
 const TABS = [0, 1, 2];
 const MOST_STEPS = 8;
 const LONGEST_PAUSE_MS = 800;
@@ -86,17 +84,13 @@ class Person {
   }
 }
 
-for (let round = 1; round <= ROUNDS; round++) {
-  test(`each tab shows where it was sent last, whatever its pages do: round ${round}`, async (t) => {
-    // Neighbours would begin alike.
-    const random = randomNumbers(round * 0x9e3779b1);
-    const plans = TABS.map(() => planSteps(random, round));
-    const page = await real.openPage(t, site.url("/"));
-    const person = new Person(page);
-    const wrong = (await Promise.all(TABS.map((tab) => wander(person, tab, plans[tab]!, round)))).join("");
-    assert.ok(wrong === "", wrong);
-  });
-}
+testInRounds("each tab shows where it was sent last, whatever its pages do", 3, async (t, random, round) => {
+  const plans = TABS.map(() => planSteps(random, round));
+  const page = await real.openPage(t, site.url("/"));
+  const person = new Person(page);
+  const wrong = (await Promise.all(TABS.map((tab) => wander(person, tab, plans[tab]!, round)))).join("");
+  assert.ok(wrong === "", wrong);
+});
 
 function planSteps(random: (below: number) => number, round: number): Step[] {
   const anyOf = <Choice>(choices: readonly Choice[]) => choices[random(choices.length)]!;
@@ -113,9 +107,9 @@ function planSteps(random: (below: number) => number, round: number): Step[] {
 /** What is wrong at the end, with all that was done. */
 async function wander(person: Person, tab: number, steps: Step[], round: number): Promise<string> {
   const { page } = person;
-  const done: string[] = [];
+  const diary = new Diary();
   const take = async (what: string) => {
-    done.push(`${performance.now().toFixed()} ${what}`);
+    diary.note(what);
     if (what in ANSWERS) await person.answer(what);
     else if (what === "click") await person.do(() => click(page, ...middle(tab)));
     else if (what.includes(":")) await person.do(() => run(page, `tab${tab}.setAttribute("src", "${what}")`));
@@ -150,7 +144,7 @@ async function wander(person: Person, tab: number, steps: Step[], round: number)
     if (isDeepStrictEqual(await colourAt(page, ...middle(tab)), BLUE)) return "";
     await person.do(() => click(page, ...middle(tab)));
   } while (performance.now() < deadline);
-  return `Tab ${tab} shows ${shown} in ${await colourAt(page, ...middle(tab))} after\n${done.join("\n")}\n`;
+  return `Tab ${tab} shows ${shown} in ${await colourAt(page, ...middle(tab))} after\n${diary}\n`;
 }
 
 function middle(tab: number): [x: number, y: number] {

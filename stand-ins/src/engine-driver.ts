@@ -117,6 +117,11 @@ export class DrivenPage {
     await until(expression, async () => (await this.evaluate<boolean>(expression, ANSWER_MS)) || undefined);
   }
 
+  /** Ends the page's process. */
+  crash(): void {
+    this.#send("Page.crash").catch(() => {}); // Nobody is left to answer.
+  }
+
   async setColourScheme(scheme: "light" | "dark"): Promise<void> {
     await this.#send("Emulation.setEmulatedMedia", { features: [{ name: "prefers-color-scheme", value: scheme }] });
   }

@@ -123,6 +123,24 @@ test("a window that crashes comes back, but not again and again", async (t) => {
   assert.equal(log.callCount(), 1);
 });
 
+test("a page that crashes is loaded again, but not again and again", async (t) => {
+  let now = 0;
+  t.mock.method(performance, "now", () => now);
+  const { runtime, lifecycle } = openLifecycle();
+  await lifecycle.showFirstWindow();
+  const page = runtime.windows[0]!.page;
+  const reload = t.mock.method(page, "reload").mock;
+  for (const [pause, reloads] of [
+    [0, 1],
+    [59_999, 1],
+    [60_000, 2],
+  ] as const) {
+    now += pause;
+    page.crash();
+    assert.equal(reload.callCount(), reloads);
+  }
+});
+
 test("a window that crashes before its page is there comes back, too", async () => {
   const { runtime, lifecycle } = openLifecycle({ loaded: never });
   const shown = assert.rejects(lifecycle.showFirstWindow(), { message: "The page is gone" });

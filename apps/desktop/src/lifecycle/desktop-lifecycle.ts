@@ -5,7 +5,7 @@ export type QuitSource = "tray" | "update" | "app";
 
 export type QuitDecision = "quit" | "hide" | "cancel";
 
-/** An engine that crashes again by then may do so without end. */
+/** An engine or a page that crashes again by then may do so without end. */
 const CRASHING_MS = 60_000;
 const CRASHED = "Quillmoor's window has crashed, and another npm start shows it again.";
 
@@ -98,6 +98,10 @@ export class DesktopLifecycle {
       return true;
     });
     window.on("crashed", (focused) => void this.#bringBack(focused));
+    // Until the page is back, nobody tells the desktop what is at work. After another crash, the person has a "Reload".
+    window.page.on("rendererGone", () => {
+      if (!this.#quitting && !this.#crashesAgain()) window.page.reload();
+    });
   }
 
   /** The start has failed. Until the process ends, which waits for the person to read why, nothing is shown any more. */
@@ -164,11 +168,8 @@ export class DesktopLifecycle {
     // Whoever made the window may not know yet that it is gone.
     await this.#opening?.catch(() => {});
     if (this.#quitting || this.#isHidden) return;
-    const now = performance.now();
-    const isAgain = now - this.#lastCrash < CRASHING_MS;
-    this.#lastCrash = now;
     try {
-      if (isAgain) console.log(CRASHED);
+      if (this.#crashesAgain()) console.log(CRASHED);
       else if (focused) await this.show();
       // Whoever writes elsewhere, a password perhaps, mustn't write it here.
       else await this.#ports.keepFocus(() => this.#create());
@@ -176,6 +177,12 @@ export class DesktopLifecycle {
       this.#ports.reportError(error);
       console.log(CRASHED);
     }
+  }
+
+  #crashesAgain(): boolean {
+    const last = this.#lastCrash;
+    this.#lastCrash = performance.now();
+    return this.#lastCrash - last < CRASHING_MS;
   }
 
   async #confirm(): Promise<void> {

@@ -88,14 +88,17 @@ test("a person's morning leaves no error on any console or log", async (context)
   await machine.untilQuiet();
 });
 
-test("a draft, a tab and what its site may do are there after a restart", async (context) => {
+test("a draft is there after a crash, and with its tab and what that site may do after a restart", async (context) => {
   const site = await servePages({ "/": WEATHER });
   context.after(() => site.close());
   const machine = await TestMachine.open(context);
   const desktop = machine.start();
   const page = await machine.page();
   await page.focus("textbox", "Message to Helper");
+  await page.evaluate("globalThis.isOld = true");
   await page.write("Is it going to");
+  page.crash();
+  await page.holds(`!globalThis.isOld && document.getElementById("text")?.value === "Is it going to"`);
   await browse(page, site.url("/"));
   assert.equal(await letAgent(page, "wait", "Position: prompt"), "Done");
   assert.equal(await letAgent(page, "click", "Where am I?"), "Done");

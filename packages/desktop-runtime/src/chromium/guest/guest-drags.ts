@@ -123,7 +123,8 @@ async function hearAll(session: Session): Promise<void> {
   await Promise.allSettled(pages.map((page) => page.send("Runtime.evaluate", { expression: "0" })));
 }
 
-async function inTime(heard: Promise<unknown>): Promise<void> {
+/** Done when the page has heard this, or when it is too slow for the person to wait. */
+export async function inTime(heard: Promise<unknown>): Promise<void> {
   await Promise.race([heard, delay(PATIENCE_MS, null, { ref: false })]);
 }
 

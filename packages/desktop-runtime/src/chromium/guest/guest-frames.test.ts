@@ -27,11 +27,14 @@ before(async () => {
       response.setHeader("content-type", "text/html");
       response.end(`<!doctype html><body style="margin: 0"><input style="display: block; height: 100px">
         <iframe src="http://b.localhost:${request.socket.localPort}/field"></iframe>
-        <script>let written = ""; onmessage = ({ data }) => { written = data; };</script>`);
+        <script>let written = null; onmessage = ({ data }) => { written = data; };</script>`);
     },
-    // It takes its time, as on a busy machine.
-    "/field": `<!doctype html><input style="position: fixed; inset: 0" oninput="parent.postMessage(value, '*')"
-      onmousedown="for (const end = performance.now() + 300; performance.now() < end; );">`,
+    // It takes its time, as on a busy machine. It tells what is written there, once it has painted.
+    "/field": `<!doctype html><input style="position: fixed; inset: 0" oninput="tell()"><script>
+      const tell = () => parent.postMessage(document.querySelector("input").value, "*");
+      onfocus = onmousedown = () => { for (const end = performance.now() + 150; performance.now() < end; ); };
+      requestAnimationFrame(() => requestAnimationFrame(tell));
+    </script>`,
     "/map": `<!doctype html><script>
       for (const type of ["mousemove", "mouseout", "mousedown", "mouseup", "wheel"])
         addEventListener(type, ({ clientX, clientY }) => parent.postMessage(type + " " + clientX + " " + clientY, "*"));
@@ -90,6 +93,7 @@ test("a wheel that turns over a frame of another site is the frame's, and the pa
 test("what is typed right after a click into a frame of another site is written there", async (t) => {
   const page = await real.openPage(t, site.url("/"));
   const guest = await show(page, site.url("/letter", "a.localhost"));
+  await becomes(guest, "written !== null");
   await click(page, 50, 50);
   await press(page, "a");
   await becomes(guest, "document.querySelector('input').value === 'a'");
@@ -101,6 +105,19 @@ test("what is typed right after a click into a frame of another site is written 
   ]);
   await becomes(guest, "(written + document.querySelector('input').value).length === 2");
   assert.equal(await run(guest, "written"), "b");
+});
+
+test("what is typed before the person leaves a slow frame, and once they are back, is written there", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/letter", "a.localhost"));
+  await becomes(guest, "written !== null");
+  await click(page, 50, 150);
+  await press(page, "a");
+  await run(page, "document.activeElement.blur(); 0");
+  await becomes(guest, "written === 'a'");
+  await run(page, `document.querySelector("quillmoor-guest").focus(); 0`);
+  await press(page, "b");
+  await becomes(guest, "written === 'ab'");
 });
 
 test("a page that a frame of its own site has led to hears the person, also if it has no script", async (t) => {

@@ -17,7 +17,7 @@ import type { Picked } from "../page-world/guest-page/guest-pickers.ts";
 import { type GuestTidings, STEPS, type Step } from "../page-world/pieces.ts";
 import { Theme } from "../theme.ts";
 import { GuestClipboard } from "./guest-clipboard.ts";
-import { GuestDrags, isClick } from "./guest-drags.ts";
+import { GuestDrags, inTime, isClick } from "./guest-drags.ts";
 import { GuestFields } from "./guest-fields.ts";
 import { GuestPictures } from "./guest-pictures.ts";
 import { GuestQuestions } from "./guest-questions.ts";
@@ -53,6 +53,8 @@ export class Guest {
   #isPressed = false;
   /** Done when the page has heard what the person's next keys rely on: that they are there, and what they have pasted. */
   #isReady: Promise<unknown> = Promise.resolve();
+  /** Done when the page has heard all that the person has done so far. */
+  #heard: Promise<unknown> = Promise.resolve();
 
   constructor(home: GuestHome, partition: EnginePartition, owner: EnginePage, tell: TellElement) {
     this.#tell = tell;
@@ -111,13 +113,13 @@ export class Guest {
 
   /** What the page world tells of the guest's element. */
   hear(what: string, value: unknown): void {
-    if (what === "input") void this.#input(value as GuestInput);
-    else if (what === "paste") void this.#input((value as Paste).key, (value as Paste).pasted);
+    if (what === "input") this.#input(value as GuestInput);
+    else if (what === "paste") this.#input((value as Paste).key, (value as Paste).pasted);
     else if (what === "pointer") this.page.emit("pointer", value as Point & { leave: boolean });
     else if (what === "picked") this.#fields.pick(value as Picked);
     else if (what === "drawn") this.#pictures.acknowledge();
     else if (what === "active") this.#activate(value as boolean);
-    else if (what === "focus") this.#before(() => this.#focus(value as Whereabouts));
+    else if (what === "focus") this.#focus(value as Whereabouts);
     else if (what === "look") this.#look(value as GuestLook);
     else if (what === "colours") this.#theme.setSource(value as "light" | "dark");
     else if (what === "src") this.page.follow((value as string) || BLANK);
@@ -142,7 +144,7 @@ export class Guest {
    * Not before the page has painted something: the person means what they see. Besides, it may hang, and the engine would ask
    * it what is under the mouse: when another page then takes its place, that one is deaf for 5 s.
    */
-  async #input(input: GuestInput, pasted: Pasted | null = null): Promise<void> {
+  #input(input: GuestInput, pasted: Pasted | null = null): void {
     const { params } = input;
     this.#pictures.quicken();
     if (isPress(params)) this.page.emit("press");
@@ -159,19 +161,26 @@ export class Guest {
     };
     if (pasted !== null) this.#before(() => this.#clipboard.paste(pasted, send));
     else if (clipboardUse(params) === "copy") this.#before(() => this.#clipboard.copy(send));
-    else await this.#isReady.then(send);
+    else this.#heard = Promise.all([this.#heard, this.#isReady.then(send)]).then(() => {});
   }
 
   #before(action: () => Promise<unknown>): void {
     this.#isReady = this.#isReady.then(action).catch(ignoreGone);
   }
 
-  async #focus(where: Whereabouts): Promise<void> {
-    // Whoever leaves takes nothing from an agent that is writing there.
-    if (where === "away" && !this.page.backgroundThrottling) return;
-    const heard = this.page.document?.focus(where).catch(ignoreGone);
-    // While the next document is awaited, the engine keeps this back, but not the mouse.
-    if (!this.page.loading) await heard;
+  #focus(where: Whereabouts): void {
+    const heard = this.#heard;
+    this.#before(async () => {
+      if (where === "away") {
+        // Whoever leaves takes nothing from an agent that is writing there.
+        if (!this.page.backgroundThrottling) return;
+        // What they have typed would be lost without the focus.
+        await inTime(heard);
+      }
+      const known = this.page.document?.focus(where).catch(ignoreGone);
+      // While the next document is awaited, the engine keeps this back, but not the mouse.
+      if (!this.page.loading) await known;
+    });
   }
 
   #activate(active: boolean): void {

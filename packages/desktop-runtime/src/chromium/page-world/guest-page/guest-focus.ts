@@ -7,8 +7,10 @@ import { tellDesktop } from "../line.ts";
  */
 export type Whereabouts = "away" | "back" | "pressing" | "before" | "behind";
 
-/** What the page's own window says to a frame of another site. Only the page world there hears it. */
+/** What the page's own window says to a frame of another site. Only the page world there hears it, and answers. */
 const BACK = "quillmoor: the person is back";
+/** A frame that hangs keeps nobody for longer from what is beside it. */
+const PATIENCE_MS = 1000;
 
 /** Where the focus is in the page, or was when the person left. */
 interface Place {
@@ -42,7 +44,7 @@ export function followFocus(): void {
   // The desktop tells of the person's before they press. This is an agent's.
   addEventListener("pointerdown", () => (isAway = false), { capture: true });
   Object.assign(globalThis, {
-    quillmoorFocus(where: Whereabouts): void {
+    async quillmoorFocus(where: Whereabouts): Promise<void> {
       if (where === "away") {
         // It knows already when Tab has led out of it.
         if (!isAway) leave();
@@ -50,8 +52,9 @@ export function followFocus(): void {
       }
       isAway = false;
       stop.remove();
-      if (!document.hasFocus()) comeBack(where !== "back");
+      const isBack = document.hasFocus() ? null : comeBack(where !== "back");
       if (where === "before" || where === "behind") beginTabs(where);
+      await isBack;
     },
   });
 }
@@ -115,7 +118,8 @@ function giveFocusAway(left = findFocus()): void {
   taker.remove();
 }
 
-function comeBack(isPressing: boolean): void {
+/** Done when the person's keys reach what they have left. */
+async function comeBack(isPressing: boolean): Promise<void> {
   const { window, element, frames } = findFocus();
   // What is pressed gets the focus, perhaps before a frame of another site hears of all this.
   const isPressed = isPressing && element === null;
@@ -123,16 +127,24 @@ function comeBack(isPressing: boolean): void {
     for (const frame of frames) frame.blur();
     if (isPressed) return null;
     window.focus();
-    if (element === null) {
-      window.postMessage(BACK, "*");
-      return null;
-    }
+    if (element === null) return null;
     // The page may have chosen another one when it heard that.
     const chosen = findFocus().element;
     chosen?.blur();
     return chosen;
   });
   if (field !== null) focus(field);
+  if (element === null && !isPressed) await wakeField(window);
+}
+
+/** Done when the frame of another site has given its field the focus. */
+function wakeField(frame: Window): Promise<void> {
+  return new Promise((resolve) => {
+    const { port1, port2 } = new MessageChannel();
+    port1.onmessage = () => resolve();
+    frame.postMessage(BACK, "*", [port2]);
+    setTimeout(resolve, PATIENCE_MS);
+  });
 }
 
 function hear(event: Event): void {
@@ -219,6 +231,7 @@ export function keepFieldOfFrame(): void {
     if (event.data !== BACK) return;
     event.stopImmediatePropagation();
     if (field !== undefined) focus(field as HTMLElement);
+    event.ports[0]?.postMessage(null);
   };
   addEventListener("message", hearPage, { capture: true });
 }

@@ -23,6 +23,9 @@ const AHEAD_LENGTH = 4_000_000;
 /** A page that gives no sign of life for so long hangs. */
 const PATIENCE_MS = 2000;
 
+/** So long, a page isn't left for a frame that begins. One in a process that hangs never does. */
+const BEGINNING_MS = 1000;
+
 const FROM_FRAMES: readonly Told[] = [
   "copied",
   "selected",
@@ -189,6 +192,8 @@ export class PageDocuments extends Emitter<{ document(document: PageDocument): v
   current: PageDocument | null = null;
   readonly #options: PageWorldOptions;
   readonly #known = new Map<number, PageDocument>();
+  /** For each frame of another site that runs nothing yet. Done when it does. */
+  readonly #beginnings = new Set<Promise<void>>();
 
   constructor(options: PageWorldOptions) {
     super();
@@ -200,6 +205,14 @@ export class PageDocuments extends Emitter<{ document(document: PageDocument): v
     session.on("Runtime.executionContextDestroyed", ({ executionContextId }) => this.#forget(executionContextId));
     session.on("Runtime.executionContextsCleared", () => this.leave());
     await Promise.all([this.#addPageWorld(session), this.#options.guest ? this.#watchFrames(session) : null]);
+  }
+
+  /**
+   * Done when the page may be left. A frame that has just begun would else go on without our script, and what it asks then
+   * crashes the engine.
+   */
+  async framesHaveBegun(): Promise<void> {
+    await Promise.race([Promise.all(this.#beginnings), delay(BEGINNING_MS, undefined, { ref: false })]);
   }
 
   leave(): void {
@@ -226,6 +239,12 @@ export class PageDocuments extends Emitter<{ document(document: PageDocument): v
   async #watchFrames(session: Session): Promise<void> {
     session.on("Target.attachedToTarget", ({ sessionId }) => {
       const frame = session.below(sessionId)!;
+      const begun = new Promise<void>((resolve) => {
+        frame.on("Runtime.executionContextCreated", ({ context }) => context.name === WORLD && resolve());
+        frame.on("ended", resolve);
+      });
+      this.#beginnings.add(begun);
+      void begun.then(() => this.#beginnings.delete(begun));
       hearPageWorlds(frame, (kind, rest, context) => this.#hearFrame(frame, context, kind, rest));
       const enabled = [frame.send("Page.enable"), frame.send("Runtime.enable")];
       Promise.all([...enabled, this.#addPageWorld(frame), this.#watchFrames(frame)]).catch(() => {}); // It went meanwhile.

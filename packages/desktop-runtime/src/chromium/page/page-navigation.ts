@@ -192,6 +192,7 @@ export class PageNavigation implements PageGuard {
       return;
     }
     this.place(this.next, answer.responseErrorReason === undefined ? "placing" : "failing");
+    await this.#documents.framesHaveBegun();
     // An open question of the old document would keep this one back, and the engine would take no answer any more.
     await this.question;
   }

@@ -19,6 +19,9 @@ const REPORTS = ["BrowserMetrics", "DeferredBrowserMetrics", CRASH_REPORTS];
 /** What Chromium calls the restriction of all downloads. */
 const NO_DOWNLOADS = 3;
 
+/** What Chromium calls it when no page may do something. */
+const BLOCKED = 2;
+
 interface State {
   auth?: { schemes?: string };
 }
@@ -33,7 +36,10 @@ interface Preferences {
   download_restrictions?: number;
   printing?: { enabled?: boolean };
   hardware?: { screen_capture_enabled?: boolean };
-  profile?: { web_app?: { install_by_user_enabled?: boolean } };
+  profile?: {
+    web_app?: { install_by_user_enabled?: boolean };
+    default_content_setting_values?: Record<string, number>;
+  };
 }
 
 /** A name that no other window at the screen has. Those of an engine are numbered from 0. */
@@ -99,7 +105,11 @@ export async function preparePages(profile: string): Promise<void> {
     // For each of these it would ask the person, where nobody sees it, and the page would be deaf until they answer.
     preferences.printing = { ...preferences.printing, enabled: false };
     preferences.hardware = { ...preferences.hardware, screen_capture_enabled: false };
-    preferences.profile = { ...preferences.profile, web_app: { install_by_user_enabled: false } };
+    preferences.profile = {
+      ...preferences.profile,
+      web_app: { install_by_user_enabled: false },
+      default_content_setting_values: { usb_guard: BLOCKED, hid_guard: BLOCKED, serial_guard: BLOCKED },
+    };
     // A person's tabs come back after a restart. As in any browser that opens its last pages again, nobody is signed out by it.
     preferences.session = { ...preferences.session, restore_on_startup: 1 };
   });

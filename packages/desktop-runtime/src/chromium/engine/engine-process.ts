@@ -215,6 +215,10 @@ const ADDRESS_BAR = "WebUIOmniboxPopup,WebUIOmniboxAimPopup";
 /** These begin with a question of the engine's own, which nobody would see. Without them, sites sign in and charge by pages. */
 const WITH_QUESTIONS = "FedCm,WebPayments,WebIdentityDigitalCredentials";
 
+/** By these, pages would show something in windows or on screens that nobody sees. Without them, they offer no button for it. */
+const WITH_WINDOWS = "EyeDropperAPI,DocumentPictureInPictureAPI,Presentation";
+const NO_VIDEO_WINDOW = "pictureInPictureEnabled=false";
+
 /** Those by which a second start finds the engine. */
 function commonArguments({ directory, name, screen }: EngineOptions): string[] {
   return [
@@ -251,7 +255,11 @@ function engineArguments(options: EngineOptions): string[] {
     `--enable-features=MessagePortCloseEvent${portBoundCookies ? ",EnablePortBoundCookies" : ""}`,
     ...(screen === "person"
       ? []
-      : [`--blink-settings=${WITH_MOUSE},${NO_SELECTION}`, `--disable-features=${ADDRESS_BAR},${WITH_QUESTIONS}`]),
+      : [
+          `--blink-settings=${WITH_MOUSE},${NO_SELECTION},${NO_VIDEO_WINDOW}`,
+          `--disable-features=${ADDRESS_BAR},${WITH_QUESTIONS}`,
+          `--disable-blink-features=${WITH_WINDOWS}`,
+        ]),
     // Windows without a size draw nothing. That of each page follows from its element.
     ...(screen === "unseen"
       ? ["--window-size=1000,800", "--hide-crash-restore-bubble", "--allow-pre-commit-input"]

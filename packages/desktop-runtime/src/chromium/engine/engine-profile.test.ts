@@ -94,8 +94,15 @@ function testTabs(): void {
 
   test("ask the person nothing in windows that nobody sees", async (t) => {
     const page = await open(t, "new");
-    const share = "navigator.mediaDevices.getDisplayMedia().catch(({ name }) => name)";
-    assert.equal(await run(page, `print(); ${share}`), "NotAllowedError");
+    await run(page, "print()");
+    for (const [request, refusal] of [
+      ["mediaDevices.getDisplayMedia()", "NotAllowedError"],
+      ["usb.requestDevice({ filters: [] })", "NotFoundError"],
+      ["serial.requestPort()", "NotFoundError"],
+    ]) {
+      assert.equal(await run(page, `navigator.${request}.catch(({ name }) => name)`), refusal, request);
+    }
+    assert.equal(await run(page, `document.pictureInPictureEnabled || "documentPictureInPicture" in window`), false);
   });
 
   test("each have permissions of their own, whichever was opened last", async (t) => {

@@ -26,6 +26,21 @@ if (typeof Clipboard !== "undefined") {
   };
 }
 
+if (typeof CredentialsContainer !== "undefined") {
+  const { get, create } = CredentialsContainer.prototype;
+  CredentialsContainer.prototype.get = function (options) {
+    return get.call(this, withoutWaiting(options));
+  };
+  CredentialsContainer.prototype.create = function (options) {
+    return create.call(this, withoutWaiting(options));
+  };
+}
+
+/** The engine has no passkeys here, and yet waits for one until the page's time is over. */
+function withoutWaiting<Options extends { publicKey?: object }>(options?: Options): Options | undefined {
+  return options?.publicKey ? { ...options, publicKey: { ...options.publicKey, timeout: 1 } } : options;
+}
+
 const { close } = window;
 
 window.close = () => {

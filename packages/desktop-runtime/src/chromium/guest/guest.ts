@@ -73,6 +73,8 @@ export class Guest {
     this.page.on("opened", (session) => {
       session.parent!.send("Browser.setDownloadBehavior", { behavior: "deny" }).catch(ignoreGone);
       session.send("Page.setInterceptFileChooserDialog", { enabled: true, cancel: true }).catch(ignoreGone);
+      // With authenticators of its own, of which there are none: it would ask for the person's where nobody sees it.
+      session.send("WebAuthn.enable", { enableUI: false }).catch(ignoreGone);
       for (const event of ["Page.downloadWillBegin", "Page.fileChooserOpened"] as const) {
         session.on(event, () => this.#isSeen && tell("guest-file-refused"));
       }

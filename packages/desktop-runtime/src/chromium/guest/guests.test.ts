@@ -144,6 +144,21 @@ test("the person hears of it when a page can neither save a file nor open one, a
   await becomes(guest, "globalThis.heard === 'cancel'");
 });
 
+test("a page that wants a passkey hears at once that there is none, and still hears the person", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/form", "localhost"));
+  const challenge = "challenge: new Uint8Array(16)";
+  const user = `user: { id: new Uint8Array(1), name: "", displayName: "" }`;
+  const key = `rp: { name: "" }, ${user}, pubKeyCredParams: [{ type: "public-key", alg: -7 }]`;
+  for (const request of [`get({ publicKey: { ${challenge} } })`, `create({ publicKey: { ${challenge}, ${key} } })`]) {
+    assert.equal(await run(guest, `navigator.credentials.${request}.catch(({ name }) => name)`), "NotAllowedError");
+  }
+  assert.equal(await run(guest, "PublicKeyCredential.isConditionalMediationAvailable()"), false);
+  await click(page, 50, 55);
+  await press(page, "a");
+  await becomes(guest, `document.querySelector("input").value === "a"`);
+});
+
 test("a playing video is noticed, also in a frame of another site: else it would get fewer pictures", async (t) => {
   const page = await real.openPage(t, site.url("/"));
   const guest = (await show(page, site.url("/framing?path=/film"))) as EnginePage;

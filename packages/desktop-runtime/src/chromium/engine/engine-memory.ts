@@ -1,6 +1,6 @@
 // What Chromium remembers from one window or start to the next, and shouldn't.
 import { createHash } from "node:crypto";
-import { mkdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readFileSync, readlinkSync, rmSync, writeFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { hostname } from "node:os";
 import { dirname, join } from "node:path";
@@ -24,6 +24,8 @@ const BLOCKED = 2;
 
 interface State {
   auth?: { schemes?: string };
+  profile?: { info_cache?: Record<string, object>; profiles_order?: string[] };
+  variations_google_groups?: Record<string, object>;
 }
 
 interface Preferences {
@@ -91,6 +93,17 @@ export function prepareWindows(directory: string): void {
 export function askForNoPassword(directory: string): void {
   rewrite<State>(join(directory, "Local State"), (state) => {
     state.auth = { ...state.auth, schemes: "negotiate" };
+  });
+}
+
+/** Else the engine's lists of profiles grow with each tab, also when its own is gone. */
+export function forgetDeletedProfiles(directory: string): void {
+  const isThere = (name: string) => existsSync(join(directory, name));
+  rewrite<State>(join(directory, "Local State"), ({ profile, variations_google_groups }) => {
+    for (const list of [profile?.info_cache, variations_google_groups]) {
+      for (const name in list) if (!isThere(name)) delete list[name];
+    }
+    if (profile?.profiles_order) profile.profiles_order = profile.profiles_order.filter(isThere);
   });
 }
 

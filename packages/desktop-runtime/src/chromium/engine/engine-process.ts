@@ -10,6 +10,7 @@ import { utf8Environment } from "../../linux/utf8-environment.ts";
 import {
   askForNoPassword,
   CRASH_REPORTS,
+  forgetDeletedProfiles,
   forgetOtherComputer,
   forgetReports,
   keepFromPrograms,
@@ -75,6 +76,7 @@ export class EngineProcess {
       askForNoPassword(options.directory);
       await preparePages(join(options.directory, "Default"));
       await forgetFreshProfiles(options.directory);
+      forgetDeletedProfiles(options.directory);
     }
     for (;;) {
       const engine = new EngineProcess(options);

@@ -1,6 +1,6 @@
 import assert from "node:assert/strict";
 import { spawnSync } from "node:child_process";
-import { existsSync } from "node:fs";
+import { existsSync, readlinkSync } from "node:fs";
 import { join } from "node:path";
 import { after, before, describe, test } from "node:test";
 import type { Page } from "../../contract/page.ts";
@@ -70,8 +70,13 @@ function testTabs(): void {
       return page.partition as EnginePartition;
     };
     await (await visit()).end();
-    await (await visit()).clear();
+    const partition = await visit();
+    const profile = readlinkSync(partition.storagePath);
+    await partition.clear();
     assert.equal(filesWith("secret of the only one"), "");
+    await partition.end();
+    await visit();
+    assert.equal(filesWith(profile), "");
   });
 
   test("keep and lose as much when their profile was ready before them", async (t) => {

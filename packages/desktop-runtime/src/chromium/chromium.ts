@@ -129,6 +129,9 @@ export class Chromium extends Emitter<Pick<RuntimeEvents, "windowBlur">> {
 
   async #openForQuestion(): Promise<EngineWindow> {
     const partition = this.partition();
+    // One that is still on its way to the front would get before it.
+    const others = [...this.#windows].filter(({ page }) => page.partition === partition);
+    await Promise.all(others.map(({ arranged }) => arranged));
     const window = this.createWindow({ title: this.#name, bounds: { width: 460, height: 310 }, partition });
     try {
       await window.page.session;

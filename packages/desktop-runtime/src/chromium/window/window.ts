@@ -34,6 +34,8 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
   destroyed = false;
   visible = true;
   focused = false;
+  /** Done when the window is as it was last asked to be. */
+  arranged = Promise.resolve();
   readonly #options: WindowOptions;
   readonly #blurred: () => void;
   /** As asked for, or less: with large letters, a screen may have no room for that. */
@@ -47,8 +49,6 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
   #content: Size;
   #background: string | undefined;
   #furnished = Promise.resolve();
-  /** Done when the window is as it was last asked to be. */
-  #arranged = Promise.resolve();
   /** When a window that was to be maximised is taken for one that won't be. */
   #maximizingUntil = 0;
 
@@ -170,10 +170,7 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
 
   /** One after another, so that the last one counts. */
   #arrange(action: (session: Session) => Promise<void>): void {
-    this.#change((session) => {
-      this.#arranged = this.#arranged.then(() => action(session)).catch(ignoreGone);
-      return this.#arranged;
-    });
+    this.arranged = this.arranged.then(() => this.page.change(async () => action(await this.#openSession())));
   }
 
   /** Done when the window manager has done it: in the midst of that, it would lose the next wish. */

@@ -164,12 +164,18 @@ function testPerson(): void {
     assert.equal(await screenAfterLaunch(), ":another");
   });
 
-  test("answers a question that has a window of its own, and nobody else does", async (t) => {
-    await real.openPage(t, site.url("/"));
-    const answered = real.runtime.ask(QUESTION);
-    while ((await Promise.race([answered, pause(100)])) === undefined) xdotool("key", "Return");
-    assert.deepEqual(await answered, { response: 0, checkboxChecked: false });
-  });
+  for (const [when, isCalled] of [
+    ["", false],
+    [" when another window was just called", true],
+  ] as const) {
+    test(`answers a question that has a window of its own${when}, and nobody else does`, async (t) => {
+      const { window } = await real.openPage(t, site.url("/"));
+      if (isCalled) window!.show();
+      const answered = real.runtime.ask(QUESTION);
+      while ((await Promise.race([answered, pause(100)])) === undefined) xdotool("key", "Return");
+      assert.deepEqual(await answered, { response: 0, checkboxChecked: false });
+    });
+  }
 
   test("gives one window the focus, and the other loses it", async (t) => {
     const first = (await real.openPage(t, site.url("/"))).window!;

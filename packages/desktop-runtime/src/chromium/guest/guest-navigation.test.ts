@@ -576,15 +576,6 @@ test("a page that hangs once it has begun to go elsewhere is left for another ad
   await shows(page, site.url("/blue"));
 });
 
-test("a page that hangs while a server is awaited is left for another address, and the tab keeps its history", async (t) => {
-  const page = await real.openPage(t, site.url("/"));
-  const guest = await show(page, site.url("/red"));
-  await untilHeld(run(guest, `setTimeout(() => { location.href = "/held"; setTimeout(() => { for (;;); }); }); 0`));
-  hold = null;
-  await visit(page, site.url("/blue"));
-  await arrival(guest, site.url("/blue"));
-});
-
 test("a tab waits for a server that is silent, also behind a service worker", async (t) => {
   const page = await real.openPage(t, site.url("/"));
   const guest = await show(page, site.url("/worked"), { tab: "served" });

@@ -191,7 +191,6 @@ export class PageNavigation implements PageGuard {
       this.end(this.next, "none");
       return;
     }
-    if (this.next === this.#wish?.document) this.#wish.arrive();
     this.place(this.next, answer.responseErrorReason === undefined ? "placing" : "failing");
     await this.#documents.framesHaveBegun();
     // An open question of the old document would keep this one back, and the engine would take no answer any more.

@@ -30,7 +30,6 @@ const PLACING = "Not attached to an active page";
  *
  * 1. A page has one wish at a time. The next one ends it, wherever it stands.
  * 2. Before it goes, the old page makes room: an endless script is ended, and its questions are answered with no.
- *    One that is on its way elsewhere can't be asked whether it hangs: its script is ended when the next document has come.
  * 3. The engine is told where to go. When the old page takes the document with it, by a crash or by a step of its own, the
  *    engine is told again. When it warns of unsaved work, the person decides in their own time, and may stay.
  * 4. While a server is awaited, nobody is in a hurry, and the old page can be used.
@@ -49,8 +48,6 @@ export class PageWish {
   readonly #frame: PageNavigation;
   readonly #step: Step | null;
   readonly #done = Promise.withResolvers<void>();
-  /** Whether the old page has no endless script, as far as it could be asked. */
-  #isAwake = false;
   #isOver = false;
   /** What the engine says of an address that nothing answers. */
   #failure: string | null = null;
@@ -107,11 +104,6 @@ export class PageWish {
     });
   }
 
-  /** The document has come, and an endless script of the old page would keep it back. */
-  arrive(): void {
-    if (!this.#isAwake) void this.#endScript();
-  }
-
   stop(why: string): void {
     this.#isOver = true;
     this.#done.reject(new Error(why));
@@ -139,16 +131,16 @@ export class PageWish {
   /** Done when the engine can be told where to go. */
   async #makeRoom(): Promise<void> {
     // A new page has nothing that could hang, and one that the old page has sent on is on its way.
-    this.#isAwake = this.#frame.isNew || this.document?.state === "left";
+    let isAwake = this.#frame.isNew || this.document?.state === "left";
     while (!this.#isOver) {
       const { next } = this.#frame;
       if (next?.isBeingPlaced) {
         // What the engine is asked meanwhile may go with the old document.
         await next.ended;
-        this.#isAwake = false;
-      } else if (next === null && !this.#isAwake) {
+        isAwake = false;
+      } else if (next === null && !isAwake) {
         await this.#wakePage();
-        this.#isAwake = true;
+        isAwake = true;
       } else {
         return;
       }

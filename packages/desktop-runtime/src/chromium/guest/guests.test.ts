@@ -239,6 +239,7 @@ test("a page hears what is pasted, and saves what was written once the person is
 for (const [where, path] of [
   ["the page", "/writer"],
   ["a frame of another site", "/framing?path=/writer"],
+  ["a frame within a frame of another site", "/framing?path=/frame"],
   ["a frame within an old kind of frame", "/frames"],
   ["an editor that would remove its caret if it weren't the active element any more", "/editor"],
 ] as const) {

@@ -9,6 +9,8 @@ export type Whereabouts = "away" | "back" | "pressing" | "before" | "behind";
 
 /** What the page's own window says to a frame of another site. Only the page world there hears it, and answers. */
 const BACK = "quillmoor: the person is back";
+/** What a frame says to a frame around it as it loses the focus. Only the page world there hears it. */
+const LEFT = "quillmoor: the person has left";
 /** A frame that hangs keeps nobody for longer from what is beside it. */
 const PATIENCE_MS = 1000;
 
@@ -214,26 +216,39 @@ function hearFirst(window: Window): void {
 /** A frame of another site forgets its field with the focus, and nobody else can see which one it was. */
 export function keepFieldOfFrame(): void {
   /** Has just lost the focus. */
-  let left: EventTarget | undefined;
-  /** Had the focus when the frame lost it. */
-  let field: EventTarget | undefined;
+  let left: Element | undefined;
+  /** Had the focus when the frame lost it: an element, or a frame in this one. */
+  let field: Element | Window | undefined;
   const follow = (event: Event) => {
     if (event.type === "focusout") {
-      left = event.composedPath()[0];
+      left = event.composedPath()[0] as Element;
       // When the whole frame loses the focus, its window hears so in the same step. Else somebody has left the field alone.
       setTimeout(() => (left = undefined));
     } else if (event.target === window) {
       field = left;
+      if (parent !== top) parent.postMessage(LEFT, "*");
     }
   };
   for (const type of ["focusout", "blur"]) addEventListener(type, follow, { capture: true });
-  const hearPage = (event: MessageEvent) => {
-    if (event.data !== BACK) return;
+  const hearAround = async (event: MessageEvent) => {
+    const { data, source, ports } = event;
+    if (data !== BACK && data !== LEFT) return;
     event.stopImmediatePropagation();
-    if (field !== undefined) focus(field as HTMLElement);
-    event.ports[0]?.postMessage(null);
+    if (data === LEFT) {
+      field = source as Window;
+      return;
+    }
+    // This frame may lose the focus to it at once.
+    const next = field;
+    if (next instanceof Element) {
+      focus(next as HTMLElement);
+    } else if (next !== undefined) {
+      next.focus();
+      await wakeField(next);
+    }
+    ports[0]?.postMessage(null);
   };
-  addEventListener("message", hearPage, { capture: true });
+  addEventListener("message", hearAround, { capture: true });
 }
 
 function createStop(): HTMLElement {

@@ -92,7 +92,9 @@ export class Engine {
   async open({ guard, profile, expectWindow }: Asker): Promise<Session> {
     const spare = this.#spares.get(profile);
     this.#spares.delete(profile);
-    const session = spare === undefined || spare.ended ? await this.#openEmpty(profile, expectWindow) : spare;
+    const isThere = spare !== undefined && !spare.ended && !spare.crashed;
+    const session = isThere ? spare : await this.#openEmpty(profile, expectWindow);
+    if (spare?.crashed) void closePage(spare);
     this.#guard(session, guard);
     this.#hearWantedTabs(session, guard);
     return session;

@@ -11,7 +11,7 @@ import { Diary, testInRounds } from "../rounds.fixture.ts";
 import { Theme } from "../theme.ts";
 import type { EnginePartition } from "./partition.ts";
 
-const TABS = 3;
+const TABS = 6;
 const MOST_TURNS = 12;
 const LONGEST_PAUSE_MS = 300;
 /** Whoever waits longer takes it for a hang, also on a busy machine. */
@@ -139,7 +139,7 @@ class Tab {
   }
 }
 
-type What = "open" | "write" | "close" | "clear" | "kill the page" | "kill the engine" | "restart";
+type What = "open" | "write" | "close" | "clear" | "kill the pages" | "kill the engine" | "restart";
 
 /** What a person does, or what befalls them. */
 interface Step {
@@ -151,7 +151,7 @@ interface Step {
   pause: number;
 }
 
-const OFTEN: readonly What[] = ["open", "write", "write", "close", "clear", "kill the page", "kill the engine"];
+const OFTEN: readonly What[] = ["open", "write", "write", "close", "clear", "kill the pages", "kill the engine"];
 
 testInRounds("a tab has what its sites have kept, and nothing once it is cleared", 3, async (t, random, round) => {
   const tabs = Array.from({ length: TABS }, (_, tab) => new Tab(`${round}-${tab}`));
@@ -213,23 +213,24 @@ async function take({ what, tab, text }: Step, tabs: readonly Tab[]): Promise<vo
   else await kill(what, [tab, ...tabs]);
 }
 
-/** One process of the engine, if it runs. Done when the engine has told what went with it. */
+/** The engine, or all of its pages, if it runs. Done when the desktop knows. */
 async function kill(what: What, tabs: readonly Tab[]): Promise<void> {
   const engine = await tabs.find(({ page }) => page !== null)?.page?.engine;
   if (engine === undefined) return;
+  const { browser } = engine;
   if (what === "kill the engine") {
-    const ended = new Promise<void>((resolve) => engine.browser.on("ended", resolve));
+    const ended = new Promise<void>((resolve) => browser.on("ended", resolve));
     process.kill(engine.process.pid, "SIGKILL");
     await ended;
     return;
   }
-  const pages = async () => {
-    const { processInfo } = await engine.browser.send("SystemInfo.getProcessInfo");
+  const findPages = async () => {
+    const { processInfo } = await browser.send("SystemInfo.getProcessInfo");
     return processInfo.filter(({ type }) => type === "renderer").map(({ id }) => id);
   };
-  const [killed] = await pages();
-  if (killed !== undefined) process.kill(killed, "SIGKILL");
-  while ((await pages()).includes(killed!)) await pause(LOOK_MS);
+  const killed = await findPages();
+  spawnSync("kill", ["-KILL", ...killed.map(String)]);
+  while ((await findPages()).some((page) => killed.includes(page))) await pause(LOOK_MS);
 }
 
 /** What has to be there after a turn. */

@@ -2,29 +2,20 @@ import { setTimeout as delay } from "node:timers/promises";
 import { pageScript } from "../../page-script.ts";
 import { type ClipboardContent, NOTHING } from "../page-world/clipboard.ts";
 import { PASTE_KEY } from "../page-world/clipboard-keys.ts";
-import { type Engine, OWN_ADDRESS } from "./engine.ts";
+import { type Engine, OWN_ADDRESS, onePerEngine } from "./engine.ts";
 import type { Session } from "./pipe-client.ts";
 
 /** A page that hangs keeps the others from the clipboard for no longer. */
 const PATIENCE_MS = 5000;
 
-const clipboards = new WeakMap<Engine, EngineClipboard>();
-
 /** The clipboard that all pages of an engine share. They have it one after another, and each leaves it empty. */
 export class EngineClipboard {
+  static readonly of = onePerEngine((engine) => new EngineClipboard(engine));
   readonly #engine: Engine;
   /** Only a page can use it, and a web page would hear what is in there: so one of ours stays open for it. */
   #page: Promise<Session> | null = null;
   /** Done when nobody has it any more. */
   #isFree: Promise<unknown> = Promise.resolve();
-
-  static of(engine: Engine): EngineClipboard {
-    const known = clipboards.get(engine);
-    if (known !== undefined) return known;
-    const clipboard = new EngineClipboard(engine);
-    clipboards.set(engine, clipboard);
-    return clipboard;
-  }
 
   private constructor(engine: Engine) {
     this.#engine = engine;

@@ -18,8 +18,8 @@ import {
   prepareWindows,
 } from "./engine-memory.ts";
 import { findEngine } from "./find-engine.ts";
-import { forgetFreshProfiles } from "./fresh-profiles.ts";
 import { PipeClient } from "./pipe-client.ts";
+import { forgetFreshProfiles } from "./profile-files.ts";
 
 /**
  * Where an engine draws its pages:

@@ -5,9 +5,10 @@ import type { Protocol } from "devtools-protocol";
 import type { Engine } from "./engine.ts";
 import type { EngineHost } from "./engine-host.ts";
 import { preparePages } from "./engine-memory.ts";
-import { deleteProfile, linkAt, linkOldProfile } from "./fresh-profiles.ts";
+import { FreshProfiles } from "./fresh-profiles.ts";
 import type { PartitionStorage } from "./partition.ts";
 import type { Session } from "./pipe-client.ts";
+import { deleteProfile, linkAt, linkOldProfile } from "./profile-files.ts";
 
 /** A profile in an engine that many share. The engine has it in its memory while one of its pages is open. */
 export class EngineProfile implements PartitionStorage {
@@ -76,8 +77,7 @@ export class EngineProfile implements PartitionStorage {
   }
 
   async #begin(): Promise<void> {
-    const { freshProfiles } = await this.host.engine();
-    const fresh = await freshProfiles.take();
+    const fresh = await FreshProfiles.of(await this.host.engine()).take();
     await unlink(this.path).catch(() => {}); // A link whose profile is gone.
     await symlink(fresh, this.path);
   }

@@ -2,7 +2,6 @@ import { setTimeout as delay } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
 import { emptyAddress, windowAddress, windowName } from "./engine-memory.ts";
 import { type EngineOptions, EngineProcess } from "./engine-process.ts";
-import { FreshProfiles } from "./fresh-profiles.ts";
 import type { Session } from "./pipe-client.ts";
 
 /** How long a page that nobody asked for may take to say where it wants to go. */
@@ -50,7 +49,6 @@ export class Engine {
   #creating: Promise<unknown> | null = null;
   /** Pages that have begun before anybody wanted one, by their profiles. The next one to be opened there is this. */
   readonly #spares = new Map<string | undefined, Session>();
-  readonly freshProfiles = new FreshProfiles(this);
   /** By the profile of the page that wants it. */
   readonly #wantedTabs = new Map<string | undefined, { page: PageGuard; url: string; background: boolean }>();
   /** What was last said of each permission. */
@@ -282,6 +280,16 @@ export class Engine {
     if (isAnswer && !leadsOn(request)) await page?.answers(request, bringsDocument(request));
     this.browser.send("Fetch.continueRequest", { requestId }).catch(() => {});
   }
+}
+
+/** Gives an engine the same one each time. */
+export function onePerEngine<Thing>(create: (engine: Engine) => Thing): (engine: Engine) => Thing {
+  const known = new WeakMap<Engine, Thing>();
+  return (engine) => {
+    const thing = known.get(engine) ?? create(engine);
+    known.set(engine, thing);
+    return thing;
+  };
 }
 
 /** Done when the page's process runs. */

@@ -1,12 +1,8 @@
-import { randomUUID } from "node:crypto";
-import { existsSync, lstatSync, readdirSync, readlinkSync, renameSync, symlinkSync, writeFileSync } from "node:fs";
-import { rm } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
-import type { Engine } from "./engine.ts";
+import { type Engine, onePerEngine } from "./engine.ts";
 import { preparePages } from "./engine-memory.ts";
-
-const PREFIX = "fresh-";
+import { newProfileName } from "./profile-files.ts";
 
 /** Until then, the engine is busy with what the last new tab shows. */
 const REST_MS = 500;
@@ -16,11 +12,12 @@ const REST_MS = 500;
  * ready. It keeps its name: the place of the tab that takes it is a link to it.
  */
 export class FreshProfiles {
+  static readonly of = onePerEngine((engine) => new FreshProfiles(engine));
   readonly #engine: Engine;
   #ready: string | null = null;
   #making: Promise<void> | null = null;
 
-  constructor(engine: Engine) {
+  private constructor(engine: Engine) {
     this.#engine = engine;
   }
 
@@ -45,67 +42,8 @@ export class FreshProfiles {
   }
 
   async #prepare(): Promise<string> {
-    const name = newName();
+    const name = newProfileName();
     await preparePages(join(this.#engine.process.options.directory, name));
     return name;
-  }
-}
-
-/** The engine may still have any other in its memory, and write there. */
-function newName(): string {
-  return PREFIX + randomUUID();
-}
-
-/**
- * Deletes a profile at once, although the engine may keep it for a while. A file in its place lets the engine write nothing more
- * there.
- */
-export async function deleteProfile(directory: string): Promise<void> {
-  if (!existsSync(directory)) return;
-  const moved = join(dirname(directory), newName());
-  renameSync(directory, moved);
-  try {
-    writeFileSync(directory, "");
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code !== "EISDIR") throw error;
-    // The engine was faster.
-    await deleteProfile(directory);
-  } finally {
-    await rm(moved, { recursive: true, force: true, maxRetries: 5 });
-  }
-}
-
-/** Deletes those that no tab has taken before their engine ended, and what is left of others. */
-export async function forgetFreshProfiles(directory: string): Promise<void> {
-  const names = readdirSync(directory);
-  const taken = names.map((name) => linkAt(join(directory, name)));
-  const left = names.filter((name) => name.startsWith(PREFIX) && !taken.includes(name));
-  await Promise.allSettled(left.map((name) => rm(join(directory, name), { recursive: true, force: true })));
-}
-
-/**
- * A tab's place once was its profile itself, and before that, an engine of its own had that one level further down. A crash may
- * come between any two of these steps.
- */
-export async function linkOldProfile(place: string): Promise<void> {
-  const link = `${place}.link`;
-  if (!existsSync(link) && lstatSync(place, { throwIfNoEntry: false })?.isDirectory()) {
-    await rm(link, { force: true });
-    const name = newName();
-    symlinkSync(name, link);
-    const own = join(place, "Default");
-    renameSync(existsSync(own) ? own : place, join(dirname(place), name));
-  }
-  if (!existsSync(link)) return;
-  await rm(place, { recursive: true, force: true });
-  renameSync(link, place);
-}
-
-/** Null for all that is no link. */
-export function linkAt(path: string): string | null {
-  try {
-    return readlinkSync(path);
-  } catch {
-    return null;
   }
 }

@@ -134,7 +134,7 @@ export class GuestPictures {
 
   /** Draws as much as the element shows of the page. */
   async #draw(session: Session): Promise<void> {
-    const { screen, visible } = this.#look;
+    const { width, height, screen, visible } = this.#look;
     const awake = visible || !this.#page.backgroundThrottling;
     await setBounds(this.#page, { windowState: awake ? "normal" : "minimized" });
     if (!visible) {
@@ -143,6 +143,8 @@ export class GuestPictures {
       return;
     }
     await setScreen(session, screen);
+    // Pages compare the two: some take a window that is much larger for one with the developer tools open.
+    await setBounds(this.#page, { width, height });
     await this.#setSize(session);
     this.#isRepeating = false;
     // Only now: pictures that begin before the page has its size may never come.
@@ -152,8 +154,8 @@ export class GuestPictures {
   async #setSize(session: Session): Promise<void> {
     const { width, height } = this.#look;
     await session.send("Emulation.setDeviceMetricsOverride", {
-      width: Math.round(width),
-      height: Math.round(height),
+      width,
+      height,
       // The screen's own. With another one the pictures would stay as they are, and only the page's scripts see it.
       deviceScaleFactor: 0,
       mobile: false,
@@ -189,9 +191,18 @@ export class GuestPictures {
 /** The engine's screen, which nobody sees, becomes like the one that the person looks at. */
 async function setScreen(session: Session, seen: GuestLook["screen"]): Promise<void> {
   const [screen] = (await session.send("Emulation.getScreenInfos")).screenInfos;
-  if (screen === undefined || isDeepStrictEqual({ ...screen, ...seen }, screen)) return;
+  if (screen === undefined || isDeepStrictEqual(inPixels(screen), inPixels(seen))) return;
   // An older engine can't do that, and draws one pixel for each point.
-  await session.send("Emulation.updateScreen", { screenId: screen.id, ...seen }).catch(() => {});
+  await session.send("Emulation.updateScreen", { screenId: screen.id, ...inPixels(seen) }).catch(() => {});
+}
+
+/** The engine tells the size of a screen in points, and wants to hear it in pixels. */
+function inPixels({ width, height, devicePixelRatio }: GuestLook["screen"]): GuestLook["screen"] {
+  return {
+    width: Math.floor(width * devicePixelRatio),
+    height: Math.floor(height * devicePixelRatio),
+    devicePixelRatio,
+  };
 }
 
 /** The page went meanwhile. */

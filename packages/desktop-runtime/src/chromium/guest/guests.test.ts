@@ -463,9 +463,9 @@ test("a guest that is hidden and shown again while its page is busy is still dra
   }
 });
 
-test("a page fills its element again after each change of its size, and is never distorted meanwhile", async (t) => {
+test("a page fills its element and its window again after each change of its size, and is never distorted meanwhile", async (t) => {
   const page = await real.openPage(t, site.url("/"));
-  await show(page, site.url("/square"));
+  const guest = await show(page, site.url("/square"));
   const isFilled = async (width: number, height: number) => (await colourAt(page, width - 10, height - 10))[0]! < 50;
   while (!(await isFilled(300, 400)));
   for (const [width, height] of [
@@ -483,6 +483,7 @@ test("a page fills its element again after each change of its size, and is never
       const seen = [await colourAt(page, 90, 90), await colourAt(page, 102, 50), await colourAt(page, 50, 102)];
       assert.deepEqual(seen, [RED, WHITE, WHITE]);
     } while (!(await isFilled(width, height)));
+    assert.equal(await run(guest, "[outerWidth, outerHeight].join()"), `${width},${height}`);
   }
 });
 
@@ -556,9 +557,11 @@ test("a guest is as sharp as the screen that its window has moved to, and the mo
   )) as Protocol.Emulation.GetScreenInfosResponse;
   // Black and white lines, each half a point wide, are grey or white in a picture of one pixel for each point.
   const isSharp = async () => (await colourAt(page, 150, 200))[0]! < 50;
+  const screenOf = (shown: Page) => run(shown, "[screen.width, screen.height].join()");
   for (const devicePixelRatio of [2, 1, 2]) {
     await page.debugger.send("Emulation.updateScreen", { screenId: screenInfos[0]!.id, devicePixelRatio });
     while ((await isSharp()) !== (devicePixelRatio === 2));
+    assert.equal(await screenOf(guest), await screenOf(page));
   }
   // For a moment the engine still moves the page to its new screen.
   do await click(page, 290, 390);

@@ -221,6 +221,23 @@ const WITH_QUESTIONS = "FedCm,WebPayments,WebIdentityDigitalCredentials";
 const WITH_WINDOWS = "EyeDropperAPI,DocumentPictureInPictureAPI,Presentation";
 const NO_VIDEO_WINDOW = "pictureInPictureEnabled=false";
 
+/** No engine connects to this port. */
+const NOWHERE = "https://0.0.0.0:1/";
+
+/**
+ * Else the engine's own services would tell its maker of each start, and of each new tab, as that gets a new profile. Pages
+ * reach the same sites, and people sign in there.
+ */
+const SERVICES_NOWHERE = [
+  `--gaia-url=${NOWHERE}`,
+  `--translate-ranker-model-url=${NOWHERE}`,
+  `--optimization-guide-service-get-models-url=${NOWHERE}`,
+  `--component-updater=url-source=${NOWHERE}`,
+];
+
+/** It asks for the time at an address that can't be changed. */
+const CLOCK = "NetworkTimeServiceQuerying";
+
 /** Those by which a second start finds the engine. */
 function commonArguments({ directory, name, screen }: EngineOptions): string[] {
   return [
@@ -248,6 +265,7 @@ function engineArguments(options: EngineOptions): string[] {
     "--disable-background-networking",
     "--disable-component-update",
     "--disable-sync",
+    ...SERVICES_NOWHERE,
     "--disable-quic",
     "--password-store=basic",
     "--deny-permission-prompts",
@@ -255,11 +273,11 @@ function engineArguments(options: EngineOptions): string[] {
     // With it, going back would show an old document without any request to judge.
     "--disable-back-forward-cache",
     `--enable-features=MessagePortCloseEvent${portBoundCookies ? ",EnablePortBoundCookies" : ""}`,
+    `--disable-features=${CLOCK}${screen === "person" ? "" : `,${ADDRESS_BAR},${WITH_QUESTIONS}`}`,
     ...(screen === "person"
       ? []
       : [
           `--blink-settings=${WITH_MOUSE},${NO_SELECTION},${NO_VIDEO_WINDOW}`,
-          `--disable-features=${ADDRESS_BAR},${WITH_QUESTIONS}`,
           `--disable-blink-features=${WITH_WINDOWS}`,
         ]),
     // Windows without a size draw nothing. That of each page follows from its element.

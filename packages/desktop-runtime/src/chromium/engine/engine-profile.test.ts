@@ -1,6 +1,9 @@
 import assert from "node:assert/strict";
 import { spawnSync } from "node:child_process";
+import { once } from "node:events";
 import { existsSync, readlinkSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { after, before, describe, test } from "node:test";
 import type { Page } from "../../contract/page.ts";
@@ -48,6 +51,31 @@ function testTabs(): void {
     assert.match(site.requests.at(-1)?.headers.cookie ?? "", /kept=1/);
     assert.equal(await draft(page), "old text");
     assert.equal(existsSync(join(directory, "Default")), false);
+  });
+
+  test("tell nobody of a new one but the site that it shows", async (t) => {
+    const heard: (string | undefined)[] = [];
+    const proxy = createServer(({ url }, response) => {
+      heard.push(url);
+      response.setHeader("content-type", "text/html").end("<!doctype html><link rel=icon href=data:,>");
+    });
+    proxy.on("connect", ({ url }, socket) => {
+      heard.push(url);
+      socket.destroy();
+    });
+    t.after(() => proxy.close());
+    await once(proxy.listen(0, "127.0.0.1"), "listening");
+    const { port } = proxy.address() as AddressInfo;
+    for (const name of ["http_proxy", "https_proxy"]) {
+      process.env[name] = `http://127.0.0.1:${port}`;
+      t.after(() => delete process.env[name]);
+    }
+    const directory = join(real.profile, "engine", "watched");
+    const options = { directory, name: "quillmoor-test", screen: "none", portBoundCookies: false } as const;
+    const partition = new EnginePartition(new OwnEngine(options));
+    await real.openPage(t, "http://shop.example/", { partition });
+    await partition.end();
+    assert.deepEqual(heard, ["http://shop.example/"]);
   });
 
   test("each keep what their own sites store: whoever clears one loses nothing of the others", async (t) => {

@@ -62,6 +62,15 @@ test("a ticked answer is remembered, a dismissed one isn't", async (t) => {
   assert.equal(await evaluateDesktopQuit(desktop, "app"), "hide");
 });
 
+test("without a screen, the terminal hears in a line why nothing is asked, and nothing ends", async (t) => {
+  const { desktop, runtime } = await openRunning(t, { relay: true });
+  const log = t.mock.method(console, "log", () => {}).mock;
+  const gone = Object.assign(new Error("There is no screen."), { code: "NO_SCREEN" });
+  t.mock.method(runtime, "ask", () => Promise.reject(gone));
+  assert.equal(await evaluateDesktopQuit(desktop, "app"), "cancel");
+  assert.deepEqual(log.calls.at(-1)?.arguments, ["The question can't be shown. There is no screen."]);
+});
+
 test("a choice that can't be saved holds all the same", async (t) => {
   const { desktop, runtime } = await openRunning(t, { relay: true });
   const log = t.mock.method(console, "error", () => {}).mock;

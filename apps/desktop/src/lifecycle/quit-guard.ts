@@ -1,4 +1,4 @@
-import type { Question } from "@quillmoor/desktop-runtime/contract/runtime";
+import type { Answer, Question } from "@quillmoor/desktop-runtime/contract/runtime";
 import type { DesktopState } from "../desktop-state.ts";
 import { type DesktopTextId, desktopText } from "../locales/desktop-text.ts";
 import { isRelayUplink } from "../relay/relay-sleep.ts";
@@ -49,9 +49,12 @@ export async function evaluateDesktopQuit(
   const told: ToldOfCtrlC = { relay, work: desktop.powerSave.work, isAsking: behavior === "ask" };
   desktop.toldOfCtrlC = told;
   if (behavior === "hide") return "hide";
-  const { response, checkboxChecked } = await ask(desktop, whatToDo(desktop, relay, tasks), withdrawn).finally(() => {
-    told.isAsking = false;
-  });
+  const question = whatToDo(desktop, relay, tasks);
+  const { response, checkboxChecked } = await ask(desktop, question, withdrawn)
+    .catch((error) => withoutScreen(error, question))
+    .finally(() => {
+      told.isAsking = false;
+    });
   const decision = (["hide", "quit"] as const)[response];
   if (!decision) return "cancel";
   if (checkboxChecked) remember(desktop, decision);
@@ -89,6 +92,13 @@ function whatToDo(desktop: DesktopState, relay: boolean, tasks: number): Questio
     cancelButton: 2,
     checkbox: text("desktop.quitConfirm.remember"),
   };
+}
+
+/** The screen may have gone since the start. The terminal has been told how to quit all the same. */
+function withoutScreen(error: NodeJS.ErrnoException, { cancelButton }: Question): Answer {
+  if (error.code !== "NO_SCREEN") throw error;
+  console.log(`The question can't be shown. ${error.message}`);
+  return { response: cancelButton, checkboxChecked: false };
 }
 
 /** A choice that can't be kept is asked for again next time. It holds for now all the same. */

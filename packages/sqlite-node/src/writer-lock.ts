@@ -23,6 +23,11 @@ export interface WriterOwnerRecord {
   readonly released: boolean;
 }
 
+/** A record that doesn't tell whether its writer still runs. No waiting changes that. */
+class InvalidOwner extends Error {
+  readonly code = "INVALID_OWNER";
+}
+
 const MAX_RECORD_BYTES = 4096;
 const RETRY_MS = 1000;
 const CLOCK_TOLERANCE_MS = 60_000;
@@ -110,14 +115,14 @@ function writeRecord(path: string, { version, pid, boot, start, claim, released 
 function readRecord(path: string): { record: WriterOwnerRecord; writtenAt: number } | null {
   let writtenAt = 0;
   const bytes = readPrivateFile(path, (stats) => {
-    if (!isClosedToOthers(stats) || stats.size > MAX_RECORD_BYTES) throw new Error("Invalid writer owner file");
+    if (!isClosedToOthers(stats) || stats.size > MAX_RECORD_BYTES) throw new InvalidOwner("Invalid writer owner file");
     writtenAt = stats.mtimeMs;
   });
-  return bytes === null ? null : { record: parseRecord(JSON.parse(bytes.toString())), writtenAt };
+  return bytes === null ? null : { record: parseRecord(bytes.toString()), writtenAt };
 }
 
-function parseRecord(value: unknown): WriterOwnerRecord {
-  const record = value as WriterOwnerRecord | null;
+function parseRecord(text: string): WriterOwnerRecord {
+  const record = parseJson(text) as WriterOwnerRecord | null;
   const valid =
     record?.version === 1 &&
     Number.isSafeInteger(record.pid) &&
@@ -126,8 +131,16 @@ function parseRecord(value: unknown): WriterOwnerRecord {
     typeof record.start === "string" &&
     typeof record.claim === "string" &&
     typeof record.released === "boolean";
-  if (!valid) throw new Error("Invalid writer owner identity");
+  if (!valid) throw new InvalidOwner("Invalid writer owner identity");
   return record;
+}
+
+function parseJson(text: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch (error) {
+    throw new InvalidOwner((error as Error).message);
+  }
 }
 
 interface ProcessIdentity {

@@ -1,7 +1,7 @@
 import assert from "node:assert/strict";
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, mkdtempSync } from "node:fs";
+import { existsSync, mkdtempSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { after, test } from "node:test";
@@ -114,6 +114,15 @@ test("a profile that no waiting makes writable is given up at once", async () =>
   await assert.rejects(
     takeProfile(directory, join(root, "none.sock"), () => false),
     { message: `The profile ${directory} can't be opened. Its path is too long.` },
+  );
+});
+
+test("a damaged record of who had the profile last is told of at once", async () => {
+  const { directory, endpoint } = newProfile();
+  writeFileSync(join(directory, "quillmoor-desktop.lock.owner.json"), '{"version":1,"pi', { mode: 0o600 });
+  await assert.rejects(
+    takeProfile(directory, endpoint, () => false),
+    /quillmoor-desktop\.lock\.owner\.json is damaged/,
   );
 });
 

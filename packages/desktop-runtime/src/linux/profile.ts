@@ -7,6 +7,8 @@ import { LineSplitter } from "@quillmoor/encoding/line-splitter";
 import { acquireProcessWriter } from "@quillmoor/sqlite-node/writer-lock";
 import type { Veto } from "../contract/events.ts";
 
+const LOCK = "quillmoor-desktop.lock";
+
 const RETRY_MS = 100;
 
 /** No system passes more to a program. */
@@ -25,6 +27,7 @@ const HOPELESS: Readonly<Record<string, string>> = {
   EACCES: NOT_ALLOWED,
   EPERM: NOT_ALLOWED,
   ENAMETOOLONG: "Its path is too long.",
+  INVALID_OWNER: `Its ${LOCK}.owner.json is damaged, or open to others. Delete that file if no Quillmoor runs there.`,
 };
 
 /** Gives the profile back. The end of the process does the same. */
@@ -60,7 +63,7 @@ export async function takeProfile(
 
 function tryLock(directory: string): (() => void) | Error {
   try {
-    return acquireProcessWriter(join(directory, "quillmoor-desktop.lock"));
+    return acquireProcessWriter(join(directory, LOCK));
   } catch (error) {
     return error as Error;
   }

@@ -199,7 +199,9 @@ let script: string | undefined;
 
 /** Also to frames of other sites, which are pages of their own for the engine. */
 function addScript(page: Session): void {
-  page.on("Target.attachedToTarget", ({ sessionId }) => addScript(page.below(sessionId)!));
+  page.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
+    if (targetInfo.type === "iframe") addScript(page.below(sessionId)!);
+  });
   script ??= pageScript(import.meta.url, "guest");
   page.send("Page.addScriptToEvaluateOnNewDocument", { source: script, runImmediately: true }).catch(ignoreGone);
 }

@@ -159,6 +159,13 @@ test("a page that wants a passkey hears at once that there is none, and still he
   await becomes(guest, `document.querySelector("input").value === "a"`);
 });
 
+test("a page's workers and its audio worklets run", async (t) => {
+  const guest = await show(await real.openPage(t, site.url("/")), site.url("/red"));
+  const script = (text: string) => `URL.createObjectURL(new Blob(["${text}"], { type: "text/javascript" }))`;
+  await run(guest, `new Promise((heard) => { new Worker(${script("postMessage(1)")}).onmessage = () => heard(); })`);
+  await run(guest, `new AudioContext().audioWorklet.addModule(${script("")})`);
+});
+
 test("a playing video is noticed, also in a frame of another site: else it would get fewer pictures", async (t) => {
   const page = await real.openPage(t, site.url("/"));
   const guest = (await show(page, site.url("/framing?path=/film"))) as EnginePage;

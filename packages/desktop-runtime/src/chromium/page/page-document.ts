@@ -235,9 +235,16 @@ export class PageDocuments extends Emitter<{ document(document: PageDocument): v
     ]);
   }
 
-  /** Frames of other sites are pages of their own for the engine. */
+  /**
+   * Frames of other sites are pages of their own for the engine. Each waits until somebody lets it run, and so does every worker
+   * and every audio worklet: nobody could if these were left out here.
+   */
   async #watchFrames(session: Session): Promise<void> {
-    session.on("Target.attachedToTarget", ({ sessionId }) => {
+    session.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
+      if (targetInfo.type !== "iframe") {
+        session.send("Target.detachFromTarget", { sessionId }).catch(() => {}); // It went meanwhile.
+        return;
+      }
       const frame = session.below(sessionId)!;
       const begun = new Promise<void>((resolve) => {
         frame.on("Runtime.executionContextCreated", ({ context }) => context.name === WORLD && resolve());
@@ -255,7 +262,7 @@ export class PageDocuments extends Emitter<{ document(document: PageDocument): v
       autoAttach: true,
       waitForDebuggerOnStart: true,
       flatten: true,
-      filter: [{ type: "iframe" }, { exclude: true }],
+      filter: [{ type: "iframe" }, { type: "worker" }, { type: "worklet" }, { exclude: true }],
     });
   }
 

@@ -214,6 +214,12 @@ const NO_SELECTION = "selectionClipboardBufferAvailable=false";
 /** Nobody sees the address bar of an engine without a screen, but the pages that it gets ready for its lists take 40 MB. */
 const ADDRESS_BAR = "WebUIOmniboxPopup,WebUIOmniboxAimPopup";
 
+/**
+ * Maps and 3D need the graphics card, which the engine would look for at the person's screen. Pages themselves are drawn without
+ * it: each picture would have to come back from there.
+ */
+const WITH_GRAPHICS_CARD = ["--use-angle=gl-egl", "--disable-gpu-compositing"];
+
 /** These begin with a question of the engine's own, which nobody would see. Without them, sites sign in and charge by pages. */
 const WITH_QUESTIONS = "FedCm,WebPayments,WebIdentityDigitalCredentials";
 
@@ -282,7 +288,7 @@ function engineArguments(options: EngineOptions): string[] {
         ]),
     // Windows without a size draw nothing. That of each page follows from its element.
     ...(screen === "unseen"
-      ? ["--window-size=1000,800", "--hide-crash-restore-bubble", "--allow-pre-commit-input"]
+      ? ["--window-size=1000,800", "--hide-crash-restore-bubble", "--allow-pre-commit-input", ...WITH_GRAPHICS_CARD]
       : []),
     ...(screen === "none" ? ["--headless=new"] : []),
     ...(screen === "none" && plainUserAgent !== undefined ? [`--user-agent=${plainUserAgent}`] : []),

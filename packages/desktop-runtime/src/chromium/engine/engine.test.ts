@@ -105,6 +105,21 @@ test("what a killed engine has left keeps nobody out after the computer has got 
   await partition.end();
 });
 
+test("pages that nobody sees have the graphics card", {
+  skip: installed === null && "Chromium isn't installed",
+}, async (t) => {
+  const directory = temporaryDirectory(t);
+  // One that the system only imitates will do. Chromium itself would leave it alone.
+  const program = `#!/bin/sh\nexec "${installed}" --ignore-gpu-blocklist "$@"\n`;
+  writeFileSync(join(directory, "chromium"), program, { mode: 0o755 });
+  lookForEngineIn(t, `${directory}:${process.env.PATH}`);
+  const options = { directory, name: "quillmoor-test", screen: "unseen", portBoundCookies: false } as const;
+  const partition = new EnginePartition(new OwnEngine(options));
+  const page = await real.openPage(t, site.url("/"), { partition });
+  assert.equal(await run(page, `document.createElement("canvas").getContext("webgl2") !== null`), true);
+  await partition.end();
+});
+
 function lookForEngineIn(t: TestContext, programs: string): void {
   const path = process.env.PATH!;
   t.after(() => {

@@ -142,6 +142,14 @@ function testHands(): void {
       ],
     ],
     [
+      "that an arrow key opens what a field suggests",
+      `<iframe id="frame" srcdoc="<input list=names size=8><input size=8><datalist id=names><option>Alpha</datalist><script>
+         onkeyup = ({ key }) => key === 'ArrowDown' && setTimeout(parent.note, 700, 'suggests');
+         onchange = ({ target }) => parent.note(target.value);
+       </script>"></iframe>`,
+      ["click frame+150+20", "keys shift+Tab", "keys Down until suggests", "keys Down Return until Alpha"],
+    ],
+    [
       "how long a field suggests",
       `<input id="a" list="names"><datalist id="names"><option>Alpha<option>Beta</datalist><textarea id="b"></textarea>
        <script>onclick = () => setTimeout(note, 700, "suggests")</script>`,

@@ -56,6 +56,12 @@ export function lendPickers(): void {
     if (target.list !== null && !target.readOnly) lend(target, suggestions(target.list, target.value));
   };
   for (const type of ["click", "input"]) addEventListener(type, suggest, { capture: true });
+  // After the page, which may have a use of its own for these keys. In a number, they change that: "input" tells of it.
+  addEventListener("keydown", (event) => {
+    const [target] = event.composedPath();
+    if (!["ArrowDown", "ArrowUp"].includes(event.key) || event.defaultPrevented) return;
+    if ((target as HTMLInputElement).type !== "number") suggest(event);
+  });
   const end = (event: Event) => event.composedPath()[0] === field && tellDesktop("picker", "null");
   addEventListener("blur", end, { capture: true });
   Object.assign(globalThis, {

@@ -107,6 +107,7 @@ export class Guest {
         hover = look;
       });
       shown.on("writing", (takesText) => tell("guest-writing", takesText));
+      shown.on("zoom", (zoom) => tell("guest-zoom", zoom));
       shown.on("end", (isBackwards) => tell("guest-end", isBackwards));
     });
     this.#clipboard = new GuestClipboard(this.page, home.clipboard, (text) => home.select(text));

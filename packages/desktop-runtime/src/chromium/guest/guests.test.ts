@@ -574,3 +574,17 @@ test("a guest is as sharp as the screen that its window has moved to, and the mo
   do await click(page, 290, 390);
   while ((await run(guest, "String(globalThis.hit)")) !== "290,390");
 });
+
+test("a person enlarges a page, unless it keeps the key for itself, and the mouse meets what it points at", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/lines"));
+  await click(page, 150, 200);
+  await press(page, "Ctrl+=", "Ctrl+=", "Ctrl+=");
+  await becomes(guest, "innerWidth === 200");
+  do await click(page, 150, 300);
+  while ((await run(guest, "String(globalThis.hit)")) !== "100,200");
+
+  await run(guest, `addEventListener("keydown", (event) => event.preventDefault(), { once: true })`);
+  await press(page, "Ctrl+=", "Ctrl+-");
+  await becomes(guest, "innerWidth === 240");
+});

@@ -18,6 +18,7 @@ export type Told =
   | "list"
   | "picker"
   | "go"
+  | "zoom"
   | "end"
   | "close"
   | "guest"
@@ -27,6 +28,9 @@ export type Told =
 /** Where a person sends a page from where it is. */
 export const STEPS = ["back", "forward", "reload"] as const;
 export type Step = (typeof STEPS)[number];
+
+/** What a person does with the size of a page. */
+export type Zoom = "in" | "out" | "reset";
 
 /** What the desktop asks the page world, and may withdraw. */
 export type Asked = "ask" | "menu";
@@ -45,6 +49,7 @@ export type GuestTidings =
   | "guest-writing"
   | "guest-drag"
   | "guest-picker"
+  | "guest-zoom"
   | "guest-end";
 
 /**

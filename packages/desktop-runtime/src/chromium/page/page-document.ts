@@ -36,6 +36,7 @@ const FROM_FRAMES: readonly Told[] = [
   "list",
   "picker",
   "go",
+  "zoom",
   "video",
 ];
 

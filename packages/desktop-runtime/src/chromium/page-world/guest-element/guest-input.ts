@@ -21,7 +21,7 @@ export function passOnMouse(surface: HTMLElement, field: HTMLElement, tell: Tell
   surface.addEventListener("pointerdown", ({ pointerId }) => surface.setPointerCapture(pointerId));
   surface.addEventListener("mousedown", (event) => {
     // Here the system shows what a composition offers.
-    field.style.translate = `${event.offsetX}px ${event.offsetY}px`;
+    field.style.transform = `translate(${event.offsetX}px, ${event.offsetY}px)`;
     field.focus({ preventScroll: true });
     event.preventDefault();
   });

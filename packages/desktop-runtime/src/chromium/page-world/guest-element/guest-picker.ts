@@ -48,7 +48,7 @@ export class GuestPicker {
     // Colours and dates would be chosen from the list alone.
     if (WRITTEN.includes(type)) field.setAttribute("list", list.id);
     field.append(list);
-    this.#surface.parentNode!.append(field);
+    this.#surface.append(field);
     this.#field = field;
     // The engine would take a place that it hasn't worked out yet for the corner.
     field.getBoundingClientRect();

@@ -3,13 +3,14 @@
 import type { Dragged } from "../guest-page/guest-drags.ts";
 import type { Hover } from "../guest-page/guest-hover.ts";
 import { onDesktop, tellDesktop } from "../line.ts";
-import { firstWord, type GuestTidings, STEPS } from "../pieces.ts";
+import { firstWord, type GuestTidings, STEPS, type Zoom } from "../pieces.ts";
 import { DragPicture } from "./drag-picture.ts";
 import { passOnFocus, passOnKeys, passOnMouse } from "./guest-input.ts";
 import { inOrder, passOnPastes } from "./guest-pastes.ts";
 import { GuestPicker } from "./guest-picker.ts";
 
 const NAME = "quillmoor-guest";
+const ZOOMS = [0.25, 0.33, 0.5, 0.67, 0.75, 0.8, 0.9, 1, 1.1, 1.25, 1.5, 1.75, 2, 2.5, 3, 4, 5];
 
 /** What an element wants to show. */
 export interface GuestRequest {
@@ -70,13 +71,14 @@ export function showGuests(): void {
   hear("guest-writing", (guest, takesText) => guest.takeText(takesText === "true"));
   hear("guest-drag", (guest, dragged) => guest.drag(JSON.parse(dragged)));
   hear("guest-picker", (guest, picker) => guest.picker.show(JSON.parse(picker)));
+  hear("guest-zoom", (guest, zoom) => guest.zoom(zoom as Zoom));
   hear("guest-end", (guest, isBackwards) => guest.leave(isBackwards === "true"));
 }
 
 class GuestView {
   readonly id: string;
   readonly #element: HTMLElement;
-  /** As large as the element, and under the person's mouse. */
+  /** Covers the element, and is under the person's mouse. Its points are those of the page, which may be larger than ours. */
   readonly #surface = document.createElement("div");
   /** As large as the page was when its last picture was taken. */
   readonly #canvas = document.createElement("canvas");
@@ -88,6 +90,8 @@ class GuestView {
   readonly #dragPicture = new DragPicture(this.#surface, this.#canvas);
   readonly picker = new GuestPicker(this.#surface, this.#field, (picked) => this.#tell("picked", picked));
   readonly #ended = new AbortController();
+  /** How large the person wants to see the page. */
+  #zoom = 1;
   #lastPicture = 0;
   #shownPicture = 0;
 
@@ -164,6 +168,14 @@ class GuestView {
     this.#field.readOnly = !takesText;
   }
 
+  zoom(zoom: Zoom): void {
+    const next = ZOOMS[ZOOMS.indexOf(this.#zoom) + (zoom === "in" ? 1 : -1)];
+    this.#zoom = zoom === "reset" ? 1 : (next ?? this.#zoom);
+    for (const { style } of [this.#surface, this.#field]) style.scale = String(this.#zoom);
+    const size = `${100 / this.#zoom}%`;
+    Object.assign(this.#surface.style, { width: size, height: size });
+  }
+
   /** Null once it was let go. */
   drag(dragged: Dragged | null): void {
     this.#dragPicture.show(dragged);
@@ -205,7 +217,7 @@ class GuestView {
       const look: GuestLook = {
         width,
         height,
-        screen: { width: screenWidth, height: screenHeight, devicePixelRatio },
+        screen: { width: screenWidth, height: screenHeight, devicePixelRatio: devicePixelRatio * this.#zoom },
         visible: shown,
       };
       this.#tell("look", look);
@@ -262,6 +274,7 @@ const ROOTS = new WeakMap<Element, ShadowRoot>();
 const LOOKS = new CSSStyleSheet();
 LOOKS.replaceSync(`
   :host { display: inline-block; position: relative; overflow: hidden; }
+  div, .keys { transform-origin: 0 0; }
   div { width: 100%; height: 100%; touch-action: none; }
   canvas { display: block; pointer-events: none; }
   input { position: absolute; opacity: 0; pointer-events: none; }

@@ -11,6 +11,7 @@ import { turnNumbers } from "./guest-numbers.ts";
 import { lendPickers } from "./guest-pickers.ts";
 import { reportSteps } from "./guest-steps.ts";
 import { reportWriting } from "./guest-writing.ts";
+import { reportZoom } from "./guest-zoom.ts";
 
 /** What a page needs because it is only a picture: for the person, it is in another window's clipboard and screen. */
 export function serveAsGuest(): void {
@@ -25,6 +26,7 @@ export function serveAsGuest(): void {
   leaveFullScreenByEscape();
   reportDrags();
   reportSteps();
+  reportZoom();
   addEventListener(CLOSING_EVENT, () => tellDesktop("close"), { capture: true });
   reportVideos();
   if (self !== top) {

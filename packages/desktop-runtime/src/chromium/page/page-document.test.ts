@@ -37,22 +37,9 @@ test("whatever a page's process says harms nobody, and leads nowhere", async (t)
   const wanted: string[] = [];
   guest.on("navigate", (url) => wanted.push(url) === 0);
   const kinds = ["hello", "look", "title", "leave", "permission", "call", "message", "closed", "answer", "copied"];
-  const others = [
-    "selected",
-    "hover",
-    "drag",
-    "press",
-    "list",
-    "picker",
-    "go",
-    "end",
-    "zoom",
-    "guest",
-    "painted",
-    "left",
-  ];
+  const others = ["selected", "hover", "drag", "press", "list", "picker", "go", "end", "guest", "painted", "left", "x"];
   for (const rest of ["", "?", "null", "{}", site.url("/next")]) {
-    const texts = [...kinds, ...others, "x"].map((kind) => `.${kind} ${rest}`);
+    const texts = [...kinds, ...others, "zoom"].map((kind) => `.${kind} ${rest}`);
     await takeOver(
       guest,
       `quillmoorCopy({ texts: { "text/plain": "theirs" }, pictures: [] });

@@ -145,7 +145,10 @@ function pointerInput(event: MouseEvent): Protocol.Input.DispatchMouseEventReque
 
 /** For each notch of a wheel, a page glides on. It follows fingers on a touchpad closely. */
 function wheelInput(event: WheelEvent): GuestInput {
-  const { offsetX: x, offsetY: y, deltaX, deltaY } = event;
+  const { offsetX: x, offsetY: y } = event;
+  // A page that the person has enlarged moves as far on the screen as any other.
+  const scale = Number((event.currentTarget as HTMLElement).style.scale || 1);
+  const [deltaX, deltaY] = [event.deltaX / scale, event.deltaY / scale];
   const wheel = { type: "mouseWheel", x, y, modifiers: modifiers(event) };
   if (!isNotched(event)) return { method: "Input.dispatchMouseEvent", params: { ...wheel, deltaX, deltaY } };
   return {

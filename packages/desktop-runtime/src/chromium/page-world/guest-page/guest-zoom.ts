@@ -3,8 +3,8 @@ import { tellDesktop } from "../line.ts";
 import type { Zoom } from "../pieces.ts";
 
 const KEYS: Record<string, Zoom> = { "+": "in", "=": "in", "-": "out", "0": "reset" };
-/** Two fingers on a touchpad tell of less at once. */
-const NOTCH = 50;
+/** Two fingers on a touchpad tell of less at once. In an enlarged page, a wheel tells of less than else, too. */
+const NOTCH = 15;
 
 /** By these, a page gets larger or smaller in any browser. Here, the engine has no window that would hear them. */
 export function reportZoom(): void {

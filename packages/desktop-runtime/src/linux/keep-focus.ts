@@ -22,11 +22,15 @@ export async function keepFocus<Opened>(name: string, open: () => Promise<Opened
     const before = await readActive();
     const giveBack = () => client.SendClientMessage(root, before, property, 32, [FOR_PERSON, 0, 0, 0, 0]);
     const isTaken = async () => {
-      const active = await readActive();
-      return active !== before && (await screen.isNamed(active, name));
+      try {
+        const active = await readActive();
+        return active !== before && (await screen.isNamed(active, name));
+      } catch {
+        return false; // No window has them, or it has just gone.
+      }
     };
     client.on("event", async ({ atom }) => {
-      if (atom === property && (await isTaken().catch(() => false))) giveBack(); // The window may have just gone.
+      if (atom === property && (await isTaken())) giveBack();
     });
     if (before !== 0) client.ChangeWindowAttributes(root, { eventMask: x11.eventMask.PropertyChange });
     const opened = await open();

@@ -20,7 +20,7 @@ export class OwnEngine implements PartitionStorage {
   constructor(options: EngineOptions) {
     this.path = options.directory;
     this.host = new EngineHost(options, {
-      started: (engine) => setCookies(engine, this.#sessionCookies),
+      started: (engine) => this.#takeOver(engine),
       ending: (engine) => this.#carryOver(engine),
     });
   }
@@ -58,6 +58,16 @@ export class OwnEngine implements PartitionStorage {
 
   withOwnPage<Result>(action: (page: Session) => Promise<Result>): Promise<Result> {
     return this.host.use((engine) => engine.withOwnPage(undefined, action));
+  }
+
+  /** One by one: the engine refuses some that it has told itself, and all that come with them. */
+  async #takeOver(engine: Engine): Promise<void> {
+    const taken = this.#sessionCookies.map((cookie) =>
+      setCookies(engine, [cookie]).catch((error) => {
+        if (engine.browser.ended) throw error;
+      }),
+    );
+    await Promise.all(taken);
   }
 
   async #carryOver(engine: Engine): Promise<void> {

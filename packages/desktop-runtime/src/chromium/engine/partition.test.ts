@@ -24,6 +24,8 @@ const sent = () => site.requests.at(-1)?.headers.cookie;
 test("who signed in stays signed in when the partition's last page has closed and its engine ended", async (t) => {
   const partition = real.runtime.partition(nameOf("a"));
   const page = await real.openPage(t, site.url("/sign-in"), { partition });
+  // The engine takes such a cookie only from a page.
+  await run(page, `document.cookie = "theme=dark; Secure; Partitioned"`);
   page.window?.destroy();
   await (partition as EnginePartition).end();
   await real.openPage(t, site.url("/"), { partition });

@@ -180,7 +180,9 @@ export class PageNavigation implements PageGuard {
     let isAdmitted = isWanted || !this.#page.emit("navigate", url + urlFragment);
     if (isAdmitted) next?.enter("asking");
     // Only the engine knows whether what the page shows has come by a form.
-    if (isWanted && this.#wish?.isReload && method === "POST") isAdmitted = await this.#maySendAgain(next.ended);
+    if (isWanted && this.#wish?.isReload && method === "POST") {
+      isAdmitted = await this.#maySendAgain(next.ended).catch(() => false); // Nobody could be asked.
+    }
     if (!isAdmitted && next !== null) this.end(next, "refused");
     return isAdmitted;
   }

@@ -1,5 +1,5 @@
-import { setTimeout as delay } from "node:timers/promises";
 import { pageScript } from "../../page-script.ts";
+import { pause } from "../../pause.ts";
 import { type ClipboardContent, NOTHING } from "../page-world/clipboard.ts";
 import { PASTE_KEY } from "../page-world/clipboard-keys.ts";
 import { type Engine, OWN_ADDRESS, onePerEngine } from "./engine.ts";
@@ -103,5 +103,5 @@ async function run(page: Session, expression: string): Promise<unknown> {
 }
 
 async function inTime(heard: Promise<unknown>): Promise<void> {
-  await Promise.race([heard, delay(PATIENCE_MS, null, { ref: false })]);
+  await Promise.race([heard, pause(PATIENCE_MS)]);
 }

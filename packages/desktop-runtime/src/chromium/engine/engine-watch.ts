@@ -1,5 +1,5 @@
-import { setTimeout as delay } from "node:timers/promises";
 import { findThreads, workOf } from "../../linux/threads.ts";
+import { pause } from "../../pause.ts";
 import type { EngineProcess } from "./engine-process.ts";
 
 const LOOK_MS = 250;
@@ -105,10 +105,6 @@ function findLoudest(before: Map<number, number>, now: Map<number, number>): { p
 
 function sum(numbers: Iterable<number>): number {
   return [...numbers].reduce((all, each) => all + each, 0);
-}
-
-function pause(ms: number): Promise<void> {
-  return delay(ms, undefined, { ref: false });
 }
 
 function signal(page: number, name: NodeJS.Signals): void {

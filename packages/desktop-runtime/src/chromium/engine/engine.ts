@@ -1,5 +1,5 @@
-import { setTimeout as delay } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
+import { pause } from "../../pause.ts";
 import { emptyAddress, windowAddress, windowName } from "./engine-memory.ts";
 import { type EngineOptions, EngineProcess } from "./engine-process.ts";
 import type { Session } from "./pipe-client.ts";
@@ -305,7 +305,7 @@ export async function closePage(page: Session): Promise<void> {
   const ended = new Promise<void>((resolve) => page.on("ended", resolve));
   for (let patience = CLOSING_MS; !page.ended; patience *= 2) {
     const asked = page.parent!.send("Target.closeTarget", { targetId: page.targetId! }).catch(() => {}); // It went meanwhile.
-    await Promise.race([ended, asked.then(() => delay(patience, undefined, { ref: false }))]);
+    await Promise.race([ended, asked.then(() => pause(patience))]);
   }
 }
 

@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { setTimeout as delay } from "node:timers/promises";
+import { pause } from "../../pause.ts";
 import { type Engine, onePerEngine } from "./engine.ts";
 import { preparePages } from "./engine-memory.ts";
 import { newProfileName } from "./profile-files.ts";
@@ -34,7 +34,7 @@ export class FreshProfiles {
   }
 
   async #make(): Promise<void> {
-    await delay(REST_MS, undefined, { ref: false });
+    await pause(REST_MS);
     if (this.#engine.browser.ended) return;
     const name = await this.#prepare();
     await this.#engine.openSpare(name);

@@ -1,5 +1,5 @@
-import { setTimeout as delay } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
+import { pause } from "../../pause.ts";
 import type { Session } from "../engine/pipe-client.ts";
 import type { EnginePage } from "../page/page.ts";
 import type { GuestInput } from "../page-world/guest-element/guest-input.ts";
@@ -111,7 +111,7 @@ export class GuestDrags {
     // A page doesn't hear of what ends in a frame of another site, and hears no mouse until then.
     const frames = session.allBelow();
     if (frames.length === 0) return;
-    await delay(END_MS, null, { ref: false });
+    await pause(END_MS);
     if (!this.#isOwed) return;
     await Promise.allSettled([session, ...frames].map((page) => page.send("Input.dispatchDragEvent", NO_DRAG)));
   }
@@ -125,7 +125,7 @@ async function hearAll(session: Session): Promise<void> {
 
 /** Done when the page has heard this, or when it is too slow for the person to wait. */
 export async function inTime(heard: Promise<unknown>): Promise<void> {
-  await Promise.race([heard, delay(PATIENCE_MS, null, { ref: false })]);
+  await Promise.race([heard, pause(PATIENCE_MS)]);
 }
 
 /** Whether a button is pressed or let go. */

@@ -1,4 +1,4 @@
-import { setTimeout as delay } from "node:timers/promises";
+import { pause } from "../../pause.ts";
 import type { ClipboardContent } from "../page-world/clipboard.ts";
 import type { Pasted } from "../page-world/guest-element/guest-pastes.ts";
 
@@ -32,14 +32,14 @@ export class PersonClipboard {
   /** This may end in the clipboard, or begin what does. */
   expect(step: Promise<unknown>): void {
     // The page or the window may go meanwhile.
-    const known = Promise.race([step.catch(() => {}), delay(PATIENCE_MS, null, { ref: false })]);
+    const known = Promise.race([step.catch(() => {}), pause(PATIENCE_MS)]);
     const ended: Promise<unknown> = known.then(() => this.#steps.delete(ended));
     this.#steps.add(ended);
   }
 
   /** Whoever pastes so soon after copying means what wasn't in their clipboard yet. */
   async latest(pasted: Pasted): Promise<ClipboardContent> {
-    const patience = delay(PATIENCE_MS, null, { ref: false });
+    const patience = pause(PATIENCE_MS);
     for (let step = 0; step < STEPS_OF_COPY; step++) await Promise.race([Promise.all(this.#steps), patience]);
     return this.#last.at >= pasted.at ? this.#last : pasted;
   }

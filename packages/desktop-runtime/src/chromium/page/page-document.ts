@@ -1,5 +1,5 @@
-import { setTimeout as delay } from "node:timers/promises";
 import { Emitter } from "../../emitter.ts";
+import { pause } from "../../pause.ts";
 import type { Session } from "../engine/pipe-client.ts";
 import type { ClipboardContent } from "../page-world/clipboard.ts";
 import type { Whereabouts } from "../page-world/guest-page/guest-focus.ts";
@@ -116,7 +116,7 @@ export class PageDocument extends Emitter<Tidings> {
     const sign = this.#session.send("Runtime.evaluate", { expression: "0", contextId: this.context });
     return Promise.race([
       sign.then(() => "awake" as const).catch(() => "gone" as const),
-      delay(PATIENCE_MS, "hanging" as const, { ref: false }),
+      pause(PATIENCE_MS).then(() => "hanging" as const),
     ]);
   }
 
@@ -213,7 +213,7 @@ export class PageDocuments extends Emitter<{ document(document: PageDocument): v
    * crashes the engine.
    */
   async framesHaveBegun(): Promise<void> {
-    await Promise.race([Promise.all(this.#beginnings), delay(BEGINNING_MS, undefined, { ref: false })]);
+    await Promise.race([Promise.all(this.#beginnings), pause(BEGINNING_MS)]);
   }
 
   leave(): void {

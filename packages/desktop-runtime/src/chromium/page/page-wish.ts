@@ -1,5 +1,5 @@
-import { setTimeout as delay } from "node:timers/promises";
 import type { Protocol } from "devtools-protocol";
+import { pause } from "../../pause.ts";
 import type { Session } from "../engine/pipe-client.ts";
 import type { Step } from "../page-world/pieces.ts";
 import type { Ending, NextDocument } from "./next-document.ts";
@@ -83,7 +83,7 @@ export class PageWish {
 
   async #watch(): Promise<void> {
     while (!this.#isOver) {
-      await delay(LOOK_MS, undefined, { ref: false });
+      await pause(LOOK_MS);
       await this.#look().catch(() => {}); // No other page could begin either.
     }
   }
@@ -150,7 +150,7 @@ export class PageWish {
   /** Not for a page that is on its way: the engine keeps back what it is asked. */
   async #wakePage(): Promise<void> {
     if ((await this.#givesSign()) || this.#isOver) return;
-    await Promise.race([this.#endScript(), delay(ENDING_MS)]);
+    await Promise.race([this.#endScript(), pause(ENDING_MS)]);
   }
 
   #givesSign(): Promise<boolean> {
@@ -159,7 +159,7 @@ export class PageWish {
       // One that is gone, or has crashed, hangs no more.
       () => !this.#session.isSilent,
     );
-    return Promise.race([sign, delay(SIGN_MS, false)]);
+    return Promise.race([sign, pause(SIGN_MS).then(() => false)]);
   }
 
   #go(): Promise<Ending> {
@@ -233,7 +233,7 @@ export class PageWish {
       if (next.age > LONGEST_LEAVING_MS) next.enter("asking");
     } else if (pace !== null && next.isBeingPlaced && next.age > PLACING_MS) {
       const { state } = next;
-      await delay(PLACING_PACES * (await pace()), undefined, { ref: false });
+      await pause(PLACING_PACES * (await pace()));
       // It hasn't come any further.
       if (this.isOpen && next.state === state) this.#frame.giveUp(this.url);
     }

@@ -1,4 +1,3 @@
-import { setTimeout as delay } from "node:timers/promises";
 import type { Point, Rect, Size } from "../../contract/geometry.ts";
 import type { AppWindow, WindowEvents, WindowOptions } from "../../contract/window.ts";
 import { Emitter } from "../../emitter.ts";
@@ -6,6 +5,7 @@ import { HiddenWindow } from "../../linux/hidden-window.ts";
 import { hasDisplay } from "../../linux/programs.ts";
 import { repeatFocus } from "../../linux/repeat-focus.ts";
 import { hasKeys } from "../../linux/x-screen.ts";
+import { pause } from "../../pause.ts";
 import { windowNames } from "../engine/engine.ts";
 import { isEmptyPage } from "../engine/engine-memory.ts";
 import type { Session } from "../engine/pipe-client.ts";
@@ -177,7 +177,7 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
   async #minimize(minimized: boolean): Promise<void> {
     await setBounds(this.page, { windowState: minimized ? "minimized" : "normal" });
     const deadline = performance.now() + MINIMIZING_MS;
-    while ((await this.#isMinimized()) !== minimized && performance.now() < deadline) await delay(LOOK_MS);
+    while ((await this.#isMinimized()) !== minimized && performance.now() < deadline) await pause(LOOK_MS);
   }
 
   async #isMinimized(): Promise<boolean> {
@@ -238,7 +238,7 @@ export class EngineWindow extends Emitter<WindowEvents> implements AppWindow {
   /** One reading after another: two that are taken at once are always the same. */
   async #follow(): Promise<void> {
     while (!this.destroyed) {
-      await delay(CHECK_MS, undefined, { ref: false });
+      await pause(CHECK_MS);
       await this.#check().catch(ignoreGone);
     }
   }

@@ -2,7 +2,7 @@ import { pageScript } from "../../page-script.ts";
 import { pause } from "../../pause.ts";
 import { type ClipboardContent, NOTHING } from "../page-world/clipboard.ts";
 import { PASTE_KEY } from "../page-world/clipboard-keys.ts";
-import { type Engine, OWN_ADDRESS, onePerEngine } from "./engine.ts";
+import { closePage, type Engine, OWN_ADDRESS, onePerEngine } from "./engine.ts";
 import type { Session } from "./pipe-client.ts";
 
 /** A page that hangs keeps the others from the clipboard for no longer. */
@@ -67,7 +67,7 @@ export class EngineClipboard {
     // What a web page copies may be too much for it.
     page.on("Inspector.targetCrashed", () => {
       this.#page = null;
-      engine.browser.send("Target.closeTarget", { targetId: page.targetId! }).catch(() => {}); // The engine has ended.
+      void closePage(page);
     });
     page.on("Runtime.executionContextCreated", ({ context }) => {
       if (OWN_ADDRESS.startsWith(`${context.origin}/`)) resolve(context);

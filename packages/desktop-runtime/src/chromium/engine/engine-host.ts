@@ -5,7 +5,7 @@ import type { EngineOptions, EngineProcess } from "./engine-process.ts";
 const IDLE_MS = 2000;
 
 /** What is to be done around the life of each engine. */
-export interface EngineCare {
+interface EngineCare {
   started?(engine: Engine): Promise<unknown>;
   ending?(engine: Engine): Promise<unknown>;
 }

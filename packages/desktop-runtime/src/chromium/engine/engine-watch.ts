@@ -4,6 +4,8 @@ import type { EngineProcess } from "./engine-process.ts";
 
 const LOOK_MS = 250;
 const STEP_MS = 25;
+/** So long, a page answers for what it has cost the engine. */
+const COUNTED_MS = 30_000;
 
 // The other times are those for which a thread has really worked: on a busy machine, nobody is to blame for waiting.
 
@@ -11,9 +13,8 @@ const STEP_MS = 25;
 const BUSY_MS = 25;
 /** One that works for longer before it answers is behind. Thirty tabs that load at once bring it there for a moment. */
 const BEHIND_MS = 100;
-/** A page that has cost the engine more within the last while is ended. A thousand frames at once cost less. */
+/** A page that has cost the engine more is ended. A thousand frames at once cost less. */
 const MOST_COST_MS = 2500;
-const COUNTED_MS = 30_000;
 
 /** The thread with which a page's process speaks to others, the engine among them. */
 const SPEAKING_THREAD = "Chrome_ChildIOT";

@@ -31,7 +31,7 @@ export type WindowExpectation = (name: string) => Promise<void>;
 export const windowNames = new WeakMap<Session, string>();
 
 /** Whoever asks for a page that a person may see. */
-export interface Asker {
+interface Asker {
   guard: PageGuard;
   /** In an engine that has several. */
   profile?: string | undefined;

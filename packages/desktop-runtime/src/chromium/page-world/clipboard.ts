@@ -1,7 +1,7 @@
 /// <reference lib="dom" />
 
 /** What a clipboard has of a text, by its type: plain, formatted, or in a page's own words. */
-export type ClipboardTexts = Record<string, string>;
+type ClipboardTexts = Record<string, string>;
 
 export interface ClipboardContent {
   texts: ClipboardTexts;

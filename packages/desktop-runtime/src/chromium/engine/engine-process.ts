@@ -19,7 +19,7 @@ import {
 } from "./engine-memory.ts";
 import { findEngine } from "./find-engine.ts";
 import { PipeClient } from "./pipe-client.ts";
-import { forgetFreshProfiles } from "./profile-files.ts";
+import { forgetFreshProfiles, needRoom } from "./profile-files.ts";
 
 /**
  * Where an engine draws its pages:
@@ -73,6 +73,7 @@ export class EngineProcess {
     if (options.screen === "person") {
       prepareWindows(options.directory);
     } else {
+      needRoom(options.directory);
       askForNoPassword(options.directory);
       await preparePages(join(options.directory, "Default"));
       await forgetFreshProfiles(options.directory);

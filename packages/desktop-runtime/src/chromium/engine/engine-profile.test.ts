@@ -6,6 +6,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { after, before, describe, test } from "node:test";
+import { fillDisk } from "@quillmoor/encoding/testing/replaced-fs";
 import type { Page } from "../../contract/page.ts";
 import { type PageServer, servePages } from "../../testing/serve-pages.ts";
 import { missingForWindows, openDisplay } from "../display.fixture.ts";
@@ -51,6 +52,16 @@ function testTabs(): void {
     assert.match(site.requests.at(-1)?.headers.cookie ?? "", /kept=1/);
     assert.equal(await draft(page), "old text");
     assert.equal(existsSync(join(directory, "Default")), false);
+  });
+
+  test("lose nothing on a full disk: none opens until there is room", async (t) => {
+    await write(await open(t, "full"), "text of a full disk");
+    await real.restart();
+
+    const makeRoom = fillDisk(t);
+    await assert.rejects(open(t, "full"), { code: "ENOSPC" });
+    makeRoom();
+    assert.equal(await draft(await open(t, "full")), "text of a full disk");
   });
 
   test("tell nobody of a new one but the site that it shows", async (t) => {

@@ -8,7 +8,7 @@ import { preparePages } from "./engine-memory.ts";
 import { FreshProfiles } from "./fresh-profiles.ts";
 import type { PartitionStorage } from "./partition.ts";
 import type { Session } from "./pipe-client.ts";
-import { deleteProfile, linkAt, linkOldProfile } from "./profile-files.ts";
+import { deleteProfile, linkAt, linkOldProfile, needRoom } from "./profile-files.ts";
 
 /** A profile in an engine that many share. The engine has it in its memory while one of its pages is open. */
 export class EngineProfile implements PartitionStorage {
@@ -71,8 +71,12 @@ export class EngineProfile implements PartitionStorage {
 
   async #prepare(): Promise<void> {
     await linkOldProfile(this.path);
-    if (existsSync(this.path)) await preparePages(this.path);
-    else await this.#begin();
+    if (existsSync(this.path)) {
+      needRoom(this.path);
+      await preparePages(this.path);
+    } else {
+      await this.#begin();
+    }
     this.profile = linkAt(this.path)!;
   }
 

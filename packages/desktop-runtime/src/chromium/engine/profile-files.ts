@@ -3,12 +3,22 @@ import { randomUUID } from "node:crypto";
 import { existsSync, lstatSync, readdirSync, readlinkSync, renameSync, symlinkSync, writeFileSync } from "node:fs";
 import { rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { DISK_FULL, writingFailure } from "@quillmoor/private-files/writing-failure";
 
 const PREFIX = "fresh-";
 
 /** The engine may still have any other in its memory, and write there. */
 export function newProfileName(): string {
   return PREFIX + randomUUID();
+}
+
+/**
+ * An engine that finds no room for a site's storage begins that anew, and all that the site has kept is lost. So none opens a
+ * profile on a full disk.
+ */
+export function needRoom(directory: string): void {
+  const code = writingFailure(directory);
+  if (code === "ENOSPC" || code === "EDQUOT") throw Object.assign(new Error(DISK_FULL), { code: "ENOSPC" });
 }
 
 /**

@@ -27,7 +27,11 @@ export function allowGuests(owner: EnginePage, home: GuestHome): void {
       });
       guest.page.on("closed", () => tell("guest-closed"));
       owner.emit("guestAttached", guest.page);
-      guest.page.session.catch(() => guest.page.close()); // It never had an engine.
+      // It never had an engine.
+      guest.page.session.catch(({ code }) => {
+        guest.page.close();
+        if (code === "ENOSPC") tell("guest-lost", "full");
+      });
       guest.page.load(request.src || BLANK).catch(() => {}); // The person sees what went wrong.
       return guest;
     };

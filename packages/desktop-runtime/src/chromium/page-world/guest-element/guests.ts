@@ -64,7 +64,7 @@ export function showGuests(): void {
     const [width = 0, height = 0] = size.split("x").map(Number);
     void guest.draw(picture, width, height);
   });
-  hear("guest-lost", (guest) => guest.clear());
+  hear("guest-lost", (guest, cause) => guest.clear(cause));
   hear("guest-closed", (guest) => guest.close());
   hear("guest-file-refused", (guest) => guest.refuseFile());
   hear("guest-hover", (guest, look) => guest.hover(JSON.parse(look)));
@@ -141,9 +141,9 @@ class GuestView {
   }
 
   /** The page is gone: its last picture would look as if it were there. */
-  clear(): void {
+  clear(cause: string): void {
     this.#shownPicture = ++this.#lastPicture;
-    this.#surface.className = "lost";
+    this.#surface.className = `lost ${cause}`;
   }
 
   /** The page has closed itself, or let the person close it. */
@@ -285,5 +285,7 @@ LOOKS.replaceSync(`
   /* The next page may be on its way. */
   @keyframes wait { from, to { visibility: hidden; } }
   :host(:lang(zh)) .lost::after { content: "此页面已崩溃。请重新加载。"; }
+  .full::after { content: "The disk is full. Make room, then reload this page."; }
+  :host(:lang(zh)) .full::after { content: "磁盘已满。请先腾出空间，然后重新加载此页面。"; }
   .keys { left: 0; top: 0; width: 1px; height: 1px; padding: 0; border: 0; }
 `);

@@ -76,7 +76,7 @@ function reasonOf(error: unknown, profile: string): string {
 
 /** Whether the system has refused something. Where in our code that was tells nobody anything. */
 function isOfSystem({ code = "", cause }: NodeJS.ErrnoException): boolean {
-  return code === "NO_SCREEN" || /^E[A-Z]+$/.test(code) || (cause instanceof Error && isOfSystem(cause));
+  return /^(NO_|E)[A-Z]+$/.test(code) || (cause instanceof Error && isOfSystem(cause));
 }
 
 function followApplication(desktop: DesktopState): void {

@@ -48,8 +48,22 @@ const END_MS = 2000;
 const DIRECTORY_PATIENCE_MS = 5000;
 const RETRY_MS = 100;
 const KEPT_ERROR_LENGTH = 2000;
-const NO_SCREEN =
-  "Chromium may not open windows on this display. Start Quillmoor from a terminal of your own desktop session.";
+
+/** What Chromium says when it can't start here, and what a person can do about it. */
+const HINDRANCES = [
+  {
+    // As for whoever has become another user, or works on this machine from afar.
+    said: "Missing X server",
+    code: "NO_SCREEN",
+    message:
+      "Chromium may not open windows on this display. Start Quillmoor from a terminal of your own desktop session.",
+  },
+  {
+    said: "No usable sandbox",
+    code: "NO_SANDBOX",
+    message: "Chromium can't keep web pages from your files on this system. Install the package chromium-sandbox.",
+  },
+];
 
 /** What the last engine called itself, without the word that tells sites that there is no window. */
 let plainUserAgent: string | undefined;
@@ -95,10 +109,8 @@ export class EngineProcess {
         await engine.end();
         if (isHanging) throw new Error("Chromium has started, but doesn't answer");
         if (!engine.#foundDirectoryInUse() || performance.now() > deadline) {
-          // As for whoever has become another user, or works on this machine from afar.
-          if (engine.#errors.includes("Missing X server")) {
-            throw Object.assign(new Error(NO_SCREEN), { code: "NO_SCREEN" });
-          }
+          const hindrance = HINDRANCES.find(({ said }) => engine.#errors.includes(said));
+          if (hindrance !== undefined) throw Object.assign(new Error(hindrance.message), { code: hindrance.code });
           throw new Error(`Chromium didn't start (${engine.ending}): ${engine.#errors.trim()}`);
         }
       } finally {

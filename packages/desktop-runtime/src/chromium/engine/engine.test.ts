@@ -155,15 +155,24 @@ test("an engine that never answers is given up, and the first page says so", asy
   window.destroy();
 });
 
-test("who may not use the display is told so, and not what Chromium says of it", async (t) => {
-  const programs = temporaryDirectory(t);
-  const program = `#!/bin/sh\necho "[7:7:ERROR:x11.cc] Missing X server or \\$DISPLAY" >&2\nexit 1\n`;
-  writeFileSync(join(programs, "chromium"), program, { mode: 0o755 });
-  const window = createWindowWith(t, programs);
-  const expected = { code: "NO_SCREEN", message: /^Chromium may not open windows on this display/ };
-  await assert.rejects(window.page.load(site.url("/")), expected);
-  window.destroy();
-});
+for (const [what, said, code, message] of [
+  ["may not use the display", "Missing X server or \\$DISPLAY", "NO_SCREEN", /^Chromium may not open windows on this/],
+  [
+    "has no sandbox",
+    "No usable sandbox! If you want to live dangerously",
+    "NO_SANDBOX",
+    /Install the package chromium-sa/,
+  ],
+] as const) {
+  test(`who ${what} is told so, and not what Chromium says of it`, async (t) => {
+    const programs = temporaryDirectory(t);
+    const program = `#!/bin/sh\necho "[7:7:ERROR:some.cc] ${said}" >&2\nexit 1\n`;
+    writeFileSync(join(programs, "chromium"), program, { mode: 0o755 });
+    const window = createWindowWith(t, programs);
+    await assert.rejects(window.page.load(site.url("/")), { code, message });
+    window.destroy();
+  });
+}
 
 test("without Chromium, the first page says what to install, and its window can be closed", async (t) => {
   const window = createWindowWith(t, "");

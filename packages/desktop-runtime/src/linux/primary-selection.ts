@@ -19,9 +19,7 @@ export class PrimarySelection {
   }
 
   async end(): Promise<void> {
-    const owner = await this.#owner;
-    this.#owner = Promise.resolve(null);
-    owner?.client.terminate();
+    (await this.#owner)?.client.terminate();
   }
 
   async #open(): Promise<{ client: Client; window: number } | null> {
@@ -32,6 +30,10 @@ export class PrimarySelection {
     const formats = await Promise.all(names.map((name) => promisify(client.InternAtom).call(client, false, name)));
     client.on("event", (event: SelectionEvent) => {
       if (event.name === "SelectionRequest") this.#answer(client, event, formats);
+    });
+    // The person may go on at the screen of another session.
+    client.on("end", () => {
+      this.#owner = null;
     });
     const window = client.AllocID();
     client.CreateWindow(window, root, 0, 0, 1, 1);

@@ -19,6 +19,7 @@ declare module "x11" {
   interface Client {
     readonly atoms: Record<"ATOM" | "PRIMARY" | "WINDOW" | "WM_CLASS" | "WM_TRANSIENT_FOR", number>;
     on(event: "error", listener: (error: Error) => void): void;
+    on(event: "end", listener: () => void): void;
     on(event: "event", listener: (event: { name: string; wid: number; atom?: number; parent?: number }) => void): void;
     on(event: "event", listener: (event: SelectionEvent) => void): void;
     AllocID(): number;
@@ -51,6 +52,7 @@ declare module "x11" {
     /** To the window manager, about a window. */
     SendClientMessage(root: number, window: number, type: number, bits: 32, data: number[]): void;
     SetSelectionOwner(window: number, selection: number): void;
+    GetSelectionOwner(selection: number, done: Done<number>): void;
     SendEvent(
       window: number,
       propagate: 0,

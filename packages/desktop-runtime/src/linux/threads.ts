@@ -8,10 +8,12 @@ export function workOf(process: number, thread = process): number {
 /** The thread of this name in each process of a session that was started with the option, by the process. */
 export function findThreads(session: number, option: string, name: string): Map<number, number> {
   const found = new Map<number, number>();
-  for (const process of readdirSync("/proc").map(Number)) {
+  for (const process of numbersIn("/proc")) {
     if (!(process > 0) || sessionOf(process) !== session) continue;
     if (!read(`/proc/${process}/cmdline`).includes(option)) continue;
-    const thread = threadsOf(process).find((each) => read(`/proc/${process}/task/${each}/comm`) === `${name}\n`);
+    const thread = numbersIn(`/proc/${process}/task`).find(
+      (each) => read(`/proc/${process}/task/${each}/comm`) === `${name}\n`,
+    );
     if (thread !== undefined) found.set(process, thread);
   }
   return found;
@@ -22,11 +24,11 @@ function sessionOf(process: number): number {
   return Number(read(`/proc/${process}/stat`).split(") ").at(-1)!.split(" ")[3]);
 }
 
-function threadsOf(process: number): number[] {
+function numbersIn(directory: string): number[] {
   try {
-    return readdirSync(`/proc/${process}/task`).map(Number);
+    return readdirSync(directory).map(Number);
   } catch {
-    return []; // It has ended meanwhile.
+    return []; // The process has ended meanwhile.
   }
 }
 

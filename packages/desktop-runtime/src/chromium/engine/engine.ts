@@ -149,18 +149,6 @@ export class Engine {
     await set().catch(() => (page.ended ? null : withOwnPage(set)));
   }
 
-  /** Also those of frames of other sites, if somebody watches these. */
-  #hearWantedTabs(session: Session, page: PageGuard): void {
-    session.on("Page.windowOpen", ({ url }) => {
-      this.#wantedTabs.set(session.contextId, { page, url, background: false });
-    });
-    session.on("Page.frameRequestedNavigation", ({ url, disposition }) => {
-      if (disposition === "currentTab") return;
-      this.#wantedTabs.set(session.contextId, { page, url, background: disposition === "newTab" });
-    });
-    session.on("Target.attachedToTarget", ({ sessionId }) => this.#hearWantedTabs(session.below(sessionId)!, page));
-  }
-
   /** The screens, which only a page can see. */
   async screens(): Promise<Protocol.Emulation.ScreenInfo[]> {
     const [open] = this.#pages.values();
@@ -174,6 +162,18 @@ export class Engine {
       if (this.#spares.get(undefined) === session) this.#spares.delete(undefined);
       return this.screens();
     }
+  }
+
+  /** Also those of frames of other sites, if somebody watches these. */
+  #hearWantedTabs(session: Session, page: PageGuard): void {
+    session.on("Page.windowOpen", ({ url }) => {
+      this.#wantedTabs.set(session.contextId, { page, url, background: false });
+    });
+    session.on("Page.frameRequestedNavigation", ({ url, disposition }) => {
+      if (disposition === "currentTab") return;
+      this.#wantedTabs.set(session.contextId, { page, url, background: disposition === "newTab" });
+    });
+    session.on("Target.attachedToTarget", ({ sessionId }) => this.#hearWantedTabs(session.below(sessionId)!, page));
   }
 
   async #openEmpty(profile?: string, expectWindow?: WindowExpectation): Promise<Session> {

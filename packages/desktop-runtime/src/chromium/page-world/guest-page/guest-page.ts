@@ -13,7 +13,7 @@ import { reportSteps } from "./guest-steps.ts";
 import { reportWriting } from "./guest-writing.ts";
 import { reportZoom } from "./guest-zoom.ts";
 
-/** What a page needs because it is only a picture: for the person, it is in another window's clipboard and screen. */
+/** What a page needs because the person sees only its picture: their mouse, keys and clipboard belong to another window. */
 export function serveAsGuest(): void {
   lendClipboard();
   reportSelections();

@@ -17,7 +17,7 @@ import {
   run,
   useEngineOfTabs,
 } from "../real-runtime.fixture.ts";
-import { painted, show } from "./guest.fixture.ts";
+import { painted, show, shows } from "./guest.fixture.ts";
 
 // As the pictures have them, which lose a little on their way.
 const RED = [254, 0, 0];
@@ -398,6 +398,21 @@ test("a guest stays when its element moves, and an element that comes back shows
   const another = new Promise<Page>((resolve) => page.on("guestAttached", resolve));
   await run(page, "document.body.append(element); 0");
   await arrival(await another, site.url("/form"));
+});
+
+test("a tab whose data is cleared keeps its address, also if the desktop ends meanwhile", async (t) => {
+  const page = await real.openPage(t, site.url("/"));
+  const guest = await show(page, site.url("/red"), { tab: "cleared" });
+  await shows(page, site.url("/red"));
+  await run(
+    page,
+    `globalThis.addresses = [];
+     const guest = document.querySelector("quillmoor-guest");
+     new MutationObserver(() => addresses.push(guest.getAttribute("guest-url"))).observe(guest, { attributeFilter: ["guest-url"] });
+     0`,
+  );
+  await guest.partition.clear();
+  assert.deepEqual(await run(page, "addresses"), []);
 });
 
 test("an element whose guest has crashed or lost its engine is empty, until a reload or the next address", async (t) => {

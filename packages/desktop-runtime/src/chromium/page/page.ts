@@ -257,10 +257,10 @@ export class EnginePage extends Emitter<OwnEvents> implements Page {
     });
     this.#navigation.watch(session);
     const off = session.parent!.on("Target.targetInfoChanged", ({ targetInfo: { targetId, url } }) => {
-      const address = isEmptyPage(url) ? BLANK : url;
-      // It has none while it changes its process.
-      if (targetId !== session.targetId || url === "" || address === this.address) return;
-      this.address = address;
+      // It has none while it changes its process, and the engine's own while it begins, as after "Clear data".
+      const isNone = url === "" || (url !== BLANK && isEmptyPage(url));
+      if (targetId !== session.targetId || isNone || url === this.address) return;
+      this.address = url;
       this.emit("moved");
     });
     session.on("ended", off);

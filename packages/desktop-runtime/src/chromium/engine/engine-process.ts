@@ -61,7 +61,8 @@ const HINDRANCES = [
   {
     said: "No usable sandbox",
     code: "NO_SANDBOX",
-    message: "Chromium can't keep web pages from your files on this system. Install the package chromium-sandbox.",
+    message:
+      "Chromium needs a sandbox for web pages, and this system gives it none. Install the package chromium-sandbox.",
   },
 ];
 

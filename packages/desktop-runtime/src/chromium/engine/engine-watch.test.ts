@@ -57,7 +57,9 @@ function testTabs(): void {
   let guard: Worker;
   let page: Page;
   let letter: Page;
-  const ended: Page[] = [];
+  const ended = new Set<Page>();
+  /** One may be ended just as its test is over. */
+  const bothers = new Set<Page>();
 
   before(async () => {
     guard = new Worker(new URL("../guest/process-guard.fixture.ts", import.meta.url));
@@ -74,7 +76,7 @@ function testTabs(): void {
 
   async function open(tab: string, left: number, path = "/"): Promise<Page> {
     const guest = await show(page, site.url(path), { tab, left });
-    guest.on("rendererGone", () => void ended.push(guest));
+    guest.on("rendererGone", () => void ended.add(guest));
     return guest;
   }
 
@@ -96,6 +98,7 @@ function testTabs(): void {
   for (const [what, script] of Object.entries({ ...BOTHERS, ...FLOODS })) {
     test(`${what}${what in FLOODS ? " until it is ended" : ""}`, async () => {
       const bother = await open(what.replaceAll(" ", "-"), 600);
+      bothers.add(bother);
       // A question would have the person's keys, unless the desktop knows that nobody sees the page.
       if (what === "asks") {
         await run(page, `${element}.style.display = "none"`);
@@ -104,9 +107,9 @@ function testTabs(): void {
       await begin(bother, script);
       // Titles bring the engine behind so slowly that they never do on a busy machine.
       const enough = what === "changes its title" ? 150 : 20;
-      await typeUntil((letters) => (what in FLOODS ? ended.length > 0 : letters === enough));
+      await typeUntil((letters) => (what in FLOODS ? ended.has(bother) : letters === enough));
       assert.deepEqual(
-        ended.splice(0).filter((each) => each !== bother),
+        [...ended].filter((each) => !bothers.has(each)),
         [],
       );
       await run(page, `${element}.remove()`);

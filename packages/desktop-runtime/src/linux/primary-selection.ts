@@ -32,7 +32,7 @@ export class PrimarySelection {
       if (event.name === "SelectionRequest") this.#answer(client, event, formats);
     });
     // The person may go on at the screen of another session.
-    client.on("end", () => {
+    client.stream.on("close", () => {
       this.#owner = null;
     });
     const window = client.AllocID();

@@ -17,9 +17,10 @@ declare module "x11" {
   type SelectionEvent = SelectionRequest | { name: "SelectionClear" };
 
   interface Client {
+    /** It closes with the server, also when that is killed and says nothing more. */
+    readonly stream: import("node:stream").Duplex;
     readonly atoms: Record<"ATOM" | "PRIMARY" | "WINDOW" | "WM_CLASS" | "WM_TRANSIENT_FOR", number>;
     on(event: "error", listener: (error: Error) => void): void;
-    on(event: "end", listener: () => void): void;
     on(event: "event", listener: (event: { name: string; wid: number; atom?: number; parent?: number }) => void): void;
     on(event: "event", listener: (event: SelectionEvent) => void): void;
     AllocID(): number;

@@ -1,9 +1,13 @@
 import { promisify } from "node:util";
 import x11 from "x11";
+import { pause } from "../pause.ts";
 import { XScreen } from "./x-screen.ts";
 
 /** By this, a window manager knows that the person wants it, and not the window itself. */
 const FOR_PERSON = 2;
+
+/** In the midst of giving a window the keys, a busy window manager may pass over a wish. So it is watched for a while longer. */
+const SETTLING_MS = 300;
 
 /**
  * Opens a window of the program with this name, and leaves the person's keys where they are: a window manager gives them to
@@ -36,6 +40,7 @@ export async function keepFocus<Opened>(name: string, open: () => Promise<Opened
     const opened = await open();
     // A busy window manager has yet to give them away. It does so before it comes to this.
     if (before !== 0 && ((await readActive()) === before || (await isTaken()))) giveBack();
+    await pause(SETTLING_MS);
     return opened;
   } finally {
     screen.close();
